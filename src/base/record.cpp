@@ -1,0 +1,207 @@
+#include "base/record.h"
+
+#include <limits>
+
+namespace corvid::record_detail {
+namespace {
+
+std::string describe(const Json& found) {
+  switch (found.kind()) {
+    case boost::json::kind::null:
+      return "null";
+    case boost::json::kind::bool_:
+      return found.get_bool() ? "boolean `true`" : "boolean `false`";
+    case boost::json::kind::int64:
+    case boost::json::kind::uint64:
+      return "integer `" + write_json(found) + "`";
+    case boost::json::kind::double_:
+      return "floating point `" + write_json(found) + "`";
+    case boost::json::kind::string:
+      return "string " + write_json(found);
+    case boost::json::kind::array:
+      return "sequence";
+    case boost::json::kind::object:
+      return "map";
+  }
+  return {};
+}
+
+template <class T>
+constexpr std::string_view integer_name = std::is_same_v<T, int32_t>    ? "i32"
+                                          : std::is_same_v<T, int64_t>  ? "i64"
+                                          : std::is_same_v<T, uint32_t> ? "u32"
+                                                                        : "u64";
+
+template <class T>
+Json write_plain(const void* value) {
+  if constexpr (std::is_integral_v<T> && !std::is_same_v<T, bool>) {
+    // Non-negative numbers are unsigned wherever they come from.
+    if (as<T>(value) >= 0) return Json(static_cast<uint64_t>(as<T>(value)));
+    return Json(static_cast<int64_t>(as<T>(value)));
+  } else {
+    return Json(as<T>(value));
+  }
+}
+
+template <class T>
+Result<> read_integer(const Json& json, void* value) {
+  if (!json.is_int64() && !json.is_uint64()) return std::unexpected(wrong_type(json, integer_name<T>));
+  const bool fits =
+      json.is_int64() ? std::in_range<T>(json.get_int64()) : std::in_range<T>(json.get_uint64());
+  if (!fits)
+    return fail(ErrorKind::invalid, "invalid value: {}, expected {}", describe(json), integer_name<T>);
+  as<T>(value) = json.is_int64() ? static_cast<T>(json.get_int64()) : static_cast<T>(json.get_uint64());
+  return {};
+}
+
+template <class T>
+bool is_zero(const void* value) {
+  return as<T>(value) == T{};
+}
+
+template <class T>
+constexpr Codec integer_codec{write_plain<T>, read_integer<T>, is_zero<T>, false};
+
+Result<> read_string(const Json& json, void* value) {
+  if (!json.is_string()) return std::unexpected(wrong_type(json, "a string"));
+  as<std::string>(value) = std::string_view(json.get_string());
+  return {};
+}
+
+Result<> read_bool(const Json& json, void* value) {
+  if (!json.is_bool()) return std::unexpected(wrong_type(json, "a boolean"));
+  as<bool>(value) = json.get_bool();
+  return {};
+}
+
+Result<> read_double(const Json& json, void* value) {
+  if (!json.is_number()) return std::unexpected(wrong_type(json, "f64"));
+  as<double>(value) = json.to_number<double>();
+  return {};
+}
+
+Result<> read_json(const Json& json, void* value) {
+  as<Json>(value) = json;
+  return {};
+}
+
+Result<> read_object(const Json& json, void* value) {
+  if (!json.is_object()) return std::unexpected(wrong_type(json, "a map"));
+  as<JsonObject>(value) = json.get_object();
+  return {};
+}
+
+Result<> read_constant(const Field& field, const Json& json) {
+  if (!json.is_string())
+    return std::unexpected(at_place(std::string(field.key), wrong_type(json, "a string")));
+  if (std::string_view(json.get_string()) == field.constant) return {};
+  return fail(ErrorKind::invalid, "expected \"{}\", got {}", field.constant, write_json(json));
+}
+
+Result<> read_field(const Field& field, const Json& json, void* record) {
+  if (!field.codec) return read_constant(field, json);
+  // The record is the caller's own and not constant; `member` serves readers and writers alike.
+  auto result = field.codec->read(json, const_cast<void*>(field.member(record)));
+  if (!result) return std::unexpected(at_place(std::string(field.key), std::move(result).error()));
+  return {};
+}
+
+Result<> check_missing(const Field& field) {
+  if (field.keeps_rest) return {};
+  if (field.codec && (field.codec->optional || field.presence >= Presence::defaulted)) return {};
+  return fail(ErrorKind::invalid, "missing field `{}`", field.key);
+}
+
+// A record may also come as the array of its fields in their order.
+Result<> read_array(std::span<const Field> fields, const JsonArray& array, void* record) {
+  if (array.size() > fields.size())
+    return fail(ErrorKind::invalid, "invalid length {}, expected {} elements", array.size(), fields.size());
+  for (size_t i = 0; i < fields.size(); ++i) {
+    if (i < array.size())
+      TRY(read_field(fields[i], array[i], record));
+    else if (!check_missing(fields[i]))
+      return fail(ErrorKind::invalid, "invalid length {}, expected {} elements", array.size(), fields.size());
+  }
+  return {};
+}
+
+}  // namespace
+
+const Codec string_codec{write_plain<std::string>, read_string,
+                         [](const void* value) { return as<std::string>(value).empty(); }, false};
+const Codec bool_codec{write_plain<bool>, read_bool, is_zero<bool>, false};
+const Codec int32_codec = integer_codec<int32_t>;
+const Codec int64_codec = integer_codec<int64_t>;
+const Codec uint32_codec = integer_codec<uint32_t>;
+const Codec uint64_codec = integer_codec<uint64_t>;
+const Codec double_codec{write_plain<double>, read_double, is_zero<double>, false};
+const Codec json_codec{write_plain<Json>, read_json,
+                       [](const void* value) { return as<Json>(value).is_null(); }, false};
+const Codec object_codec{write_plain<JsonObject>, read_object,
+                         [](const void* value) { return as<JsonObject>(value).empty(); }, false};
+
+Json write_record(std::span<const Field> fields, const void* record) {
+  JsonObject object;
+  object.reserve(fields.size());
+  for (const Field& field : fields) {
+    if (field.keeps_rest) {
+      for (const auto& member : as<JsonObject>(field.member(record)))
+        object.insert_or_assign(member.key(), member.value());
+    } else if (!field.codec) {
+      object.emplace(field.key, field.constant);
+    } else {
+      const void* value = field.member(record);
+      const bool skipped = (field.presence == Presence::usual && field.codec->optional) ||
+                           field.presence == Presence::skip_if_empty;
+      if (skipped && field.codec->empty(value)) continue;
+      object.emplace(field.key, field.codec->write(value));
+    }
+  }
+  return object;
+}
+
+Result<> read_record(std::span<const Field> fields, const Json& json, void* record) {
+  const Field* rest = !fields.empty() && fields.back().keeps_rest ? &fields.back() : nullptr;
+  if (json.is_array() && !rest) return read_array(fields, json.get_array(), record);
+  if (!json.is_object()) return std::unexpected(wrong_type(json, "a map"));
+  const JsonObject& object = json.get_object();
+  for (const Field& field : fields) {
+    if (field.keeps_rest) break;
+    if (const Json* value = object.if_contains(field.key))
+      TRY(read_field(field, *value, record));
+    else
+      TRY(check_missing(field));
+  }
+  if (rest) {
+    auto& kept = as<JsonObject>(const_cast<void*>(rest->member(record)));
+    for (const auto& member : object) {
+      const bool known = std::ranges::any_of(
+          fields, [&](const Field& field) { return !field.keeps_rest && field.key == member.key(); });
+      if (!known) kept.insert_or_assign(member.key(), member.value());
+    }
+  }
+  return {};
+}
+
+std::string index_place(size_t index) {
+  return fmt::format("[{}]", index);
+}
+
+Error at_place(std::string place, Error error) {
+  // A place that begins with an index belongs directly behind its list's key.
+  const bool joined = error.message.starts_with('[');
+  error.message = place + (joined ? "" : ": ") + error.message;
+  return error;
+}
+
+Error wrong_type(const Json& found, std::string_view expected) {
+  return {fmt::format("invalid type: {}, expected {}", describe(found), expected), ErrorKind::invalid};
+}
+
+Error unknown_variant(std::string_view found, std::span<const std::string_view> names) {
+  std::string expected = names.size() > 1 ? "one of " : "";
+  for (size_t i = 0; i < names.size(); ++i) expected += fmt::format("{}`{}`", i ? ", " : "", names[i]);
+  return {fmt::format("unknown variant `{}`, expected {}", found, expected), ErrorKind::invalid};
+}
+
+}  // namespace corvid::record_detail

@@ -1,0 +1,82 @@
+#include "base/record.h"
+
+#include <gmock/gmock.h>
+
+namespace corvid {
+
+enum class Side : uint8_t { left, right };
+template <>
+inline constexpr std::array EnumNames<Side>{EnumName{Side::left, "left"}, EnumName{Side::right, "right"}};
+
+namespace {
+
+struct Price {
+  double amount = 0;
+  static const std::array<Field, 1> fields;
+};
+constexpr std::array<Field, 1> Price::fields{field<&Price::amount>("amount")};
+
+struct Order {
+  std::string name;
+  std::optional<int64_t> count;
+  std::optional<std::string> note;
+  std::vector<Price> prices;
+  Side side = Side::left;
+  bool urgent = false;
+  JsonObject others;
+  static const std::array<Field, 8> fields;
+};
+constexpr std::array<Field, 8> Order::fields{
+    constant_field("type", "order"),
+    field<&Order::name>("name"),
+    field<&Order::count>("count"),
+    field<&Order::note>("note", Presence::or_null),
+    field<&Order::prices>("prices", Presence::defaulted),
+    field<&Order::side>("side", Presence::defaulted),
+    field<&Order::urgent>("urgent", Presence::skip_if_empty),
+    rest_field<&Order::others>(),
+};
+
+Result<Order> read(std::string_view text) {
+  return from_json<Order>(parse_json(text).value());
+}
+
+TEST(Record, WritesKeysInTheirOrderAndLeavesOutWhatIsAbsent) {
+  const auto order =
+      read(R"({"x":[1],"prices":[{"amount":2}],"side":"right","name":"a","count":null,"type":"order"})")
+          .value();
+  EXPECT_EQ(write_json(to_json(order)),
+            R"({"type":"order","name":"a","note":null,"prices":[{"amount":2.0}],"side":"right","x":[1]})");
+}
+
+TEST(Record, ErrorsNameTheKey) {
+  const std::pair<const char*, const char*> cases[] = {
+      {R"({"name":"a"})", "missing field `type`"},
+      {R"({"type":"order"})", "missing field `name`"},
+      {R"({"type":"other","name":"a"})", R"(expected "order", got "other")"},
+      {R"({"type":"order","name":5})", "name: invalid type: integer `5`, expected a string"},
+      {R"({"type":"order","name":"a","count":1.0})",
+       "count: invalid type: floating point `1.0`, expected i64"},
+      {R"({"type":"order","name":"a","count":9223372036854775808})",
+       "count: invalid value: integer `9223372036854775808`, expected i64"},
+      {R"({"type":"order","name":"a","prices":[{"amount":1},{"amount":"x"}]})",
+       R"(prices[1]: amount: invalid type: string "x", expected f64)"},
+      {R"({"type":"order","name":"a","side":"up"})",
+       "side: unknown variant `up`, expected one of `left`, `right`"},
+      {R"({"type":"order","name":"a","urgent":null})", "urgent: invalid type: null, expected a boolean"},
+  };
+  for (const auto& [text, message] : cases) {
+    const auto result = read(text);
+    ASSERT_FALSE(result) << text;
+    EXPECT_EQ(result.error().message, message);
+  }
+}
+
+TEST(Record, APlainRecordMayComeAsAnArray) {
+  EXPECT_EQ(from_json<Price>(parse_json("[3]").value())->amount, 3);
+  EXPECT_FALSE(from_json<Price>(parse_json("[]").value()));
+  EXPECT_FALSE(from_json<Price>(parse_json("[1,2]").value()));
+}
+
+}  // namespace
+}  // namespace corvid

@@ -1,0 +1,40 @@
+// Tasks: functions on the threads of one growing, reusing pool. Whoever starts one joins it.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "base/cancel.h"
+
+namespace corvid {
+
+/// Runs tasks and ends with them. Declare it as the last member, so that its tasks stop before
+/// what they use dies.
+class TaskGroup {
+ public:
+  /// The group's token is a child of `parent`.
+  explicit TaskGroup(const CancelToken& parent = CancelToken::none());
+  /// Cancels the token and waits for all tasks.
+  ~TaskGroup();
+  TaskGroup(const TaskGroup&) = delete;
+  TaskGroup& operator=(const TaskGroup&) = delete;
+
+  /// Runs `task` on a thread of the pool; never waits for a free one. `name` is a literal that
+  /// shows in thread lists and logs. An exception that escapes is logged and ends only this task.
+  void start(const char* name, std::move_only_function<void()> task);
+
+  /// Waits until no task runs. Tasks may start further ones meanwhile.
+  void wait();
+  size_t running() const;
+
+  const CancelToken& token() const { return token_; }
+  void cancel() { token_.cancel(); }
+
+ private:
+  struct State;
+  CancelToken token_;
+  std::shared_ptr<State> state_;
+};
+
+}  // namespace corvid

@@ -1,0 +1,54 @@
+// Text is UTF-8 in std::string. Bytes from outside become text through to_utf8.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace corvid {
+
+/// Length of the longest valid UTF-8 prefix.
+size_t valid_utf8_length(std::string_view bytes);
+inline bool is_utf8(std::string_view bytes) {
+  return valid_utf8_length(bytes) == bytes.size();
+}
+/// Replaces each bad sequence by U+FFFD, to show what isn't text.
+std::string to_utf8(std::string_view bytes);
+
+/// Number of characters (code points).
+size_t count_chars(std::string_view text);
+/// At most `count` characters from the start, never cutting one.
+std::string_view first_chars(std::string_view text, size_t count);
+/// At most `size` bytes from the start or the end, never cutting a character.
+std::string_view first_bytes(std::string_view text, size_t size);
+std::string_view last_bytes(std::string_view text, size_t size);
+
+/// Without Unicode white space at both ends.
+std::string_view trim(std::string_view text);
+/// Full Unicode mapping, without a language's own rules.
+std::string to_lower(std::string_view text);
+std::string to_lower_ascii(std::string_view text);
+bool equals_ignoring_ascii_case(std::string_view a, std::string_view b);
+
+/// The pieces between separators; always one more than there are separators.
+std::vector<std::string_view> split(std::string_view text, char separator);
+std::string join(const std::vector<std::string>& parts, std::string_view separator);
+std::string replace_all(std::string text, std::string_view from, std::string_view to);
+
+std::string hex_encode_lower(std::string_view bytes);
+
+/// Keeps ASCII letters, digits and "-._~"; with `keep` "/" as well, for whole paths.
+std::string percent_encode(std::string_view text, std::string_view keep = "");
+/// Bad escapes stay as they stand; with `plus_is_space` as in query strings.
+std::string percent_decode(std::string_view text, bool plus_is_space = false);
+
+std::string base64_encode(std::string_view bytes);
+/// Strict: padding required, no white space, no stray bits.
+std::optional<std::string> base64_decode(std::string_view text);
+
+std::string sha256_hex(std::string_view bytes);
+/// Takes the same time wherever two texts of one length differ.
+bool equals_in_constant_time(std::string_view a, std::string_view b);
+
+}  // namespace corvid

@@ -1,0 +1,97 @@
+// What HTTP's two directions share: header fields, and the requests and responses of the server.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "base/cancel.h"
+#include "base/json.h"
+
+namespace corvid::http {
+
+/// Header fields in their order. Names compare without ASCII case.
+class Headers {
+ public:
+  using Item = std::pair<std::string, std::string>;
+
+  Headers() = default;
+  Headers(std::initializer_list<Item> items) : items_(items) {}
+
+  /// The first value of that name; nothing when there is none.
+  const std::string* find(std::string_view name) const;
+  /// The first value, or an empty text.
+  std::string_view get(std::string_view name) const;
+  bool has(std::string_view name) const { return find(name) != nullptr; }
+  /// Replaces all values of that name.
+  void set(std::string_view name, std::string value);
+  void add(std::string name, std::string value) { items_.emplace_back(std::move(name), std::move(value)); }
+  void remove(std::string_view name);
+
+  auto begin() const { return items_.begin(); }
+  auto end() const { return items_.end(); }
+  size_t size() const { return items_.size(); }
+
+ private:
+  std::vector<Item> items_;
+};
+
+/// A request as a handler sees it.
+struct Request {
+  std::string method;
+  std::string path;   // as sent, still percent-encoded, without the query
+  std::string query;  // after "?", as sent
+  Headers headers;
+  std::string body;  // read whole before the handler runs
+  /// Values of the pattern's "{name}" and "{*name}" parts, percent-decoded, in order.
+  std::vector<std::string> parameters;
+  /// Fires when the client has gone or the server stops.
+  CancelToken gone;
+};
+
+/// Writes a body of unknown length. Each call waits for a slow client; false when the client has
+/// gone or the server stops, and the handler should then return.
+class BodyWriter {
+ public:
+  virtual ~BodyWriter() = default;
+  virtual bool write(std::string_view bytes) = 0;
+};
+
+class WebSocket;  // http/websocket.h
+
+/// Bytes that live as long as the program, such as an embedded file.
+struct StaticBody {
+  std::string_view bytes;
+};
+/// Part of an open file, sent without holding it in memory.
+struct FileBody {
+  std::shared_ptr<const int> descriptor;  // its last holder closes it
+  uint64_t offset = 0;
+  uint64_t length = 0;
+};
+/// Runs while the body is being sent. With `keep_alive`, silent stretches are filled by an empty
+/// event-stream comment every 15 seconds.
+struct StreamBody {
+  std::function<void(BodyWriter&)> write;
+  bool keep_alive = false;
+};
+/// Answers the upgrade and hands over the socket; the connection ends when the function returns.
+struct WebSocketBody {
+  std::function<void(WebSocket&)> serve;
+  size_t message_limit = 1 << 20;
+};
+
+struct Response {
+  int status = 200;
+  Headers headers;
+  std::variant<std::string, std::shared_ptr<const std::string>, StaticBody, FileBody, StreamBody,
+               WebSocketBody>
+      body;
+};
+
+Response text_response(int status, std::string text);  // text/plain; charset=utf-8
+
+}  // namespace corvid::http

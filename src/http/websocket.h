@@ -1,0 +1,32 @@
+// One WebSocket connection of the server, read and written at the same time by two threads.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/cancel.h"
+
+namespace corvid::http {
+
+/// Ping, pong and the closing reason are left to the caller.
+class WebSocket {
+ public:
+  enum class Kind : uint8_t { text, binary, ping, pong, close };
+  struct Message {
+    Kind kind;
+    std::string data;  // of a close: the reason
+    uint16_t close_code = 0;
+  };
+
+  virtual ~WebSocket() = default;
+  /// The next message; nothing when the connection is over or the token fired. A message beyond
+  /// the limit, counted over all its fragments, ends the connection with code 1009.
+  virtual std::optional<Message> read(const CancelToken& cancel) = 0;
+  /// Waits for a slow client. False when the connection is over or the token fired.
+  virtual bool write(Kind kind, std::string_view data, const CancelToken& cancel) = 0;
+  /// Sends a close frame; further writes fail. Reading goes on until the client's own close frame.
+  virtual void close(uint16_t code, std::string_view reason) = 0;
+};
+
+}  // namespace corvid::http
