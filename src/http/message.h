@@ -17,6 +17,8 @@ namespace corvid::http {
 class Headers {
  public:
   using Item = std::pair<std::string, std::string>;
+  using value_type = Item;
+  using const_iterator = std::vector<Item>::const_iterator;
 
   Headers() = default;
   Headers(std::initializer_list<Item> items) : items_(items) {}
@@ -31,8 +33,8 @@ class Headers {
   void add(std::string name, std::string value) { items_.emplace_back(std::move(name), std::move(value)); }
   void remove(std::string_view name);
 
-  auto begin() const { return items_.begin(); }
-  auto end() const { return items_.end(); }
+  const_iterator begin() const { return items_.begin(); }
+  const_iterator end() const { return items_.end(); }
   size_t size() const { return items_.size(); }
 
  private:
@@ -65,6 +67,8 @@ class WebSocket;  // http/websocket.h
 /// Bytes that live as long as the program, such as an embedded file.
 struct StaticBody {
   std::string_view bytes;
+  /// The same, gzipped by the build. Without this form it is never sent compressed.
+  std::string_view gzipped = {};
 };
 /// Part of an open file, sent without holding it in memory.
 struct FileBody {
