@@ -22,8 +22,7 @@ class Reader {
     stream_.next_out = reinterpret_cast<Bytef*>(text.data());
     stream_.avail_out = text.size();
     ended = inflate(&stream_, Z_SYNC_FLUSH) == Z_STREAM_END;
-    text.resize(text.size() - stream_.avail_out);
-    return text;
+    return text.substr(0, text.size() - stream_.avail_out);
   }
   bool ended = false;
 
