@@ -50,7 +50,8 @@ struct Request {
   std::string body;  // read whole before the handler runs
   /// Values of the pattern's "{name}" and "{*name}" parts, percent-decoded, in order.
   std::vector<std::string> parameters;
-  /// Fires when the client has gone or the server stops.
+  /// Fires when the client has gone or the server stops. A token of the connection: it may also
+  /// fire after the answer.
   CancelToken gone;
 };
 
@@ -77,7 +78,7 @@ struct FileBody {
   uint64_t length = 0;
 };
 /// Runs while the body is being sent. With `keep_alive`, silent stretches are filled by an empty
-/// event-stream comment every 15 seconds.
+/// event-stream comment every 15 seconds; each write must then be whole events.
 struct StreamBody {
   std::function<void(BodyWriter&)> write;
   bool keep_alive = false;
@@ -88,6 +89,8 @@ struct WebSocketBody {
   size_t message_limit = 1 << 20;
 };
 
+/// Content-Length, Transfer-Encoding, Connection and Date come from the server. It also leaves out
+/// the body where there must be none, as for HEAD; a StreamBody isn't run then.
 struct Response {
   int status = 200;
   Headers headers;
