@@ -51,7 +51,7 @@ class Mover {
   };
 
   CURLM* const multi_;
-  os::Poller poller_;
+  Poller poller_;
   std::optional<Clock::time_point> timer_;
   std::unordered_map<CURL*, std::shared_ptr<Transfer>> running_;
   Guarded<Requests> requests_;
@@ -94,7 +94,7 @@ void Mover::attend(std::shared_ptr<Transfer> transfer) {
 }
 
 int Mover::on_socket(CURL*, curl_socket_t socket, int what, void* user, void*) {
-  os::Poller& poller = static_cast<Mover*>(user)->poller_;
+  Poller& poller = static_cast<Mover*>(user)->poller_;
   if (what == CURL_POLL_REMOVE)
     poller.forget(socket);
   else
@@ -114,7 +114,7 @@ void Mover::run() {
   bool stopped = false;
   int count = 0;
   while (!stopped) {
-    for (const os::Poller::Ready& ready : poller_.wait(timer_)) {
+    for (const Poller::Ready& ready : poller_.wait(timer_)) {
       const int events = (ready.readable ? CURL_CSELECT_IN : 0) | (ready.writable ? CURL_CSELECT_OUT : 0) |
                          (ready.failed ? CURL_CSELECT_ERR : 0);
       curl_multi_socket_action(multi_, ready.descriptor, events, &count);

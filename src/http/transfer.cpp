@@ -1,10 +1,8 @@
 #include "http/transfer.h"
 
-#include <cerrno>
-#include <system_error>
-
 #include "base/text.h"
 #include "http/proxy.h"
+#include "os/error.h"
 
 namespace corvid::http {
 namespace {
@@ -177,7 +175,7 @@ Error Transfer::describe_failure(CURLcode code) const {
   const bool proxy_failed = proxy_ && detail.contains(fmt::format(" to {} port ", proxy_->host));
   const std::string peer = proxy_failed ? "the proxy " + proxy_->address() : url.address();
   const int os_error = static_cast<int>(info(CURLINFO_OS_ERRNO));
-  const std::string os_reason = os_error == 0 ? "" : ": " + std::system_category().message(os_error);
+  const std::string os_reason = os_error == 0 ? "" : ": " + system_error(os_error).message;
 
   if (const long status = info(CURLINFO_HTTP_CONNECTCODE); status >= 300)
     return {fmt::format("the proxy {} answered {} when asked for {}", proxy_->host, status, url.host)};

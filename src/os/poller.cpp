@@ -6,27 +6,22 @@
 
 #include <cerrno>
 
-namespace corvid::os {
+namespace corvid {
 
 Poller::Poller() : epoll_(epoll_create1(EPOLL_CLOEXEC)), wake_event_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
-  watch(wake_event_, true, false);
-}
-
-Poller::~Poller() {
-  close(wake_event_);
-  close(epoll_);
+  watch(wake_event_.get(), true, false);
 }
 
 void Poller::watch(int descriptor, bool readable, bool writable) {
   epoll_event event{};
   event.events = (readable ? EPOLLIN : 0u) | (writable ? EPOLLOUT : 0u);
   event.data.fd = descriptor;
-  if (epoll_ctl(epoll_, EPOLL_CTL_MOD, descriptor, &event) != 0 && errno == ENOENT)
-    epoll_ctl(epoll_, EPOLL_CTL_ADD, descriptor, &event);
+  if (epoll_ctl(epoll_.get(), EPOLL_CTL_MOD, descriptor, &event) != 0 && errno == ENOENT)
+    epoll_ctl(epoll_.get(), EPOLL_CTL_ADD, descriptor, &event);
 }
 
 void Poller::forget(int descriptor) {
-  epoll_ctl(epoll_, EPOLL_CTL_DEL, descriptor, nullptr);
+  epoll_ctl(epoll_.get(), EPOLL_CTL_DEL, descriptor, nullptr);
 }
 
 const std::vector<Poller::Ready>& Poller::wait(std::optional<std::chrono::steady_clock::time_point> until) {
@@ -37,13 +32,13 @@ const std::vector<Poller::Ready>& Poller::wait(std::optional<std::chrono::steady
     milliseconds = static_cast<int>(std::clamp<int64_t>(left, 0, 60'000));
   }
   epoll_event events[64];
-  const int count = epoll_wait(epoll_, events, std::size(events), milliseconds);
+  const int count = epoll_wait(epoll_.get(), events, std::size(events), milliseconds);
   ready_.clear();
   for (int i = 0; i < count; ++i) {
     const int descriptor = events[i].data.fd;
-    if (descriptor == wake_event_) {
+    if (descriptor == wake_event_.get()) {
       uint64_t wakes;
-      [[maybe_unused]] const auto size = read(wake_event_, &wakes, sizeof wakes);
+      [[maybe_unused]] const auto size = read(wake_event_.get(), &wakes, sizeof wakes);
       continue;
     }
     const uint32_t set = events[i].events;
@@ -55,7 +50,7 @@ const std::vector<Poller::Ready>& Poller::wait(std::optional<std::chrono::steady
 
 void Poller::wake() {
   const uint64_t one = 1;
-  [[maybe_unused]] const auto size = write(wake_event_, &one, sizeof one);
+  [[maybe_unused]] const auto size = write(wake_event_.get(), &one, sizeof one);
 }
 
-}  // namespace corvid::os
+}  // namespace corvid

@@ -5,7 +5,9 @@
 #include <optional>
 #include <vector>
 
-namespace corvid::os {
+#include "os/descriptor.h"
+
+namespace corvid {
 
 /// Belongs to one thread; only `wake` may be called from others.
 class Poller {
@@ -18,9 +20,6 @@ class Poller {
   };
 
   Poller();
-  ~Poller();
-  Poller(const Poller&) = delete;
-  Poller& operator=(const Poller&) = delete;
 
   /// Replaces what was watched of that descriptor.
   void watch(int descriptor, bool readable, bool writable);
@@ -34,9 +33,9 @@ class Poller {
   void wake();
 
  private:
-  const int epoll_;
-  const int wake_event_;
+  const Descriptor epoll_;
+  const Descriptor wake_event_;
   std::vector<Ready> ready_;
 };
 
-}  // namespace corvid::os
+}  // namespace corvid

@@ -14,28 +14,26 @@
 
 #include "base/task.h"
 #include "base/text.h"
+#include "os/descriptor.h"
 
 namespace corvid::test {
 namespace {
 
-using Descriptor = std::shared_ptr<const int>;
+using SharedDescriptor = std::shared_ptr<const Descriptor>;
 
-Descriptor own(int descriptor) {
+SharedDescriptor own(int descriptor) {
   if (descriptor < 0) throw std::runtime_error(std::strerror(errno));
-  return Descriptor(new int(descriptor), [](const int* owned) {
-    close(*owned);
-    delete owned;
-  });
+  return std::make_shared<const Descriptor>(descriptor);
 }
 
 /// A socket bound to a port of the loopback interface, to any free one for 0.
-Descriptor bind_port(uint16_t port) {
-  const Descriptor bound = own(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+SharedDescriptor bind_port(uint16_t port) {
+  const SharedDescriptor bound = own(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
   // Two sockets may be bound to a port as long as neither listens.
   const int yes = 1;
-  setsockopt(*bound, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+  setsockopt(bound->get(), SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
   sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
-  if (bind(*bound, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0)
+  if (bind(bound->get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0)
     throw std::runtime_error(std::strerror(errno));
   return bound;
 }
@@ -52,7 +50,7 @@ uint16_t port_of(int bound) {
 Gate::Gate() : event_(own(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))) {}
 
 void Gate::open() const {
-  eventfd_write(*event_, 1);  // nobody reads it, so the gate stays open
+  eventfd_write(event_->get(), 1);  // nobody reads it, so the gate stays open
 }
 
 std::string_view RecordedRequest::header(std::string_view name) const {
@@ -151,7 +149,7 @@ struct Exchange {
 
   bool perform(const Reply& reply, const Step& step) {
     if (const auto* text = std::get_if<std::string>(&step)) return say_piece(reply, *text);
-    if (const auto* gate = std::get_if<Gate>(&step)) return wait_for(*gate->event_);
+    if (const auto* gate = std::get_if<Gate>(&step)) return wait_for(gate->event_->get());
     if (const auto* repeat = std::get_if<Repeat>(&step)) {
       for (size_t i = 0; i < repeat->count; ++i)
         if (!say_piece(reply, repeat->piece)) return false;
@@ -177,15 +175,15 @@ struct Exchange {
 
 struct ModelServer::Impl {
   struct State {
-    Descriptor listener;  // null while connections are refused
-    std::vector<std::weak_ptr<const int>> connections;
+    SharedDescriptor listener;  // null while connections are refused
+    std::vector<std::weak_ptr<const Descriptor>> connections;
     std::vector<std::shared_ptr<RecordedRequest>> requests;
     bool stopping = false;
   };
 
   const Handler handler;
-  const Descriptor reservation = bind_port(0);  // keeps the port ours while nobody listens
-  const uint16_t port = port_of(*reservation);
+  const SharedDescriptor reservation = bind_port(0);  // keeps the port ours while nobody listens
+  const uint16_t port = port_of(reservation->get());
   mutable std::mutex mutex;
   mutable std::condition_variable request_came;
   State state;  // guarded by the mutex
@@ -195,31 +193,31 @@ struct ModelServer::Impl {
   ~Impl() {
     std::lock_guard lock(mutex);
     state.stopping = true;
-    if (state.listener) shutdown(*state.listener, SHUT_RDWR);
+    if (state.listener) shutdown(state.listener->get(), SHUT_RDWR);
     for (const auto& connection : state.connections)
-      if (const Descriptor open = connection.lock()) shutdown(*open, SHUT_RDWR);
+      if (const SharedDescriptor open = connection.lock()) shutdown(open->get(), SHUT_RDWR);
   }
 
   void listen_again() {
     std::lock_guard lock(mutex);
     if (state.listener) return;
     state.listener = bind_port(port);
-    if (listen(*state.listener, SOMAXCONN) != 0) throw std::runtime_error(std::strerror(errno));
+    if (listen(state.listener->get(), SOMAXCONN) != 0) throw std::runtime_error(std::strerror(errno));
     tasks.start("model server", [this, listener = state.listener] { accept_on(listener); });
   }
 
   void stop_listening() {
     std::lock_guard lock(mutex);
-    if (state.listener) shutdown(*state.listener, SHUT_RDWR);
+    if (state.listener) shutdown(state.listener->get(), SHUT_RDWR);
     state.listener = nullptr;
   }
 
-  void accept_on(const Descriptor& listener) {
+  void accept_on(const SharedDescriptor& listener) {
     while (true) {
-      const int accepted = accept4(*listener, nullptr, nullptr, SOCK_CLOEXEC);
+      const int accepted = accept4(listener->get(), nullptr, nullptr, SOCK_CLOEXEC);
       if (accepted < 0) return;
       std::lock_guard lock(mutex);
-      const Descriptor connection = own(accepted);
+      const SharedDescriptor connection = own(accepted);
       if (state.stopping) return;
       const size_t number = state.connections.size();
       state.connections.push_back(connection);
@@ -227,12 +225,12 @@ struct ModelServer::Impl {
     }
   }
 
-  void serve(const Descriptor& connection, size_t number) {
+  void serve(const SharedDescriptor& connection, size_t number) {
     const int yes = 1;
-    setsockopt(*connection, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
+    setsockopt(connection->get(), IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
     std::string unread;
     while (true) {
-      Exchange exchange{*connection, unread};
+      Exchange exchange{connection->get(), unread};
       if (!exchange.read_request()) return;
       exchange.request->connection = number;
       {

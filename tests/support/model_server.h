@@ -14,6 +14,7 @@
 
 #include "base/cancel.h"
 #include "http/message.h"
+#include "os/descriptor.h"
 
 namespace corvid::test {
 
@@ -25,7 +26,7 @@ class Gate {
 
  private:
   friend struct Exchange;
-  std::shared_ptr<const int> event_;
+  std::shared_ptr<const Descriptor> event_;
 };
 
 /// Ends the connection at once: as if the service had closed it, or as if it had crashed.
