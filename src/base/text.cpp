@@ -7,6 +7,7 @@
 #include <unicode/unistr.h>
 
 #include <array>
+#include <charconv>
 
 namespace corvid {
 namespace {
@@ -155,6 +156,15 @@ std::string to_lower_ascii(std::string_view text) {
 
 bool equals_ignoring_ascii_case(std::string_view a, std::string_view b) {
   return std::ranges::equal(a, b, {}, lower, lower);
+}
+
+std::optional<uint64_t> parse_unsigned(std::string_view text) {
+  if (text.starts_with('+')) text.remove_prefix(1);
+  uint64_t number = 0;
+  const char* end = text.data() + text.size();
+  const auto [stop, code] = std::from_chars(text.data(), end, number);
+  if (code != std::errc() || stop != end) return std::nullopt;
+  return number;
 }
 
 std::vector<std::string_view> split(std::string_view text, char separator) {
