@@ -26,6 +26,7 @@ ErrorKind kind_of(int code) {
     case ENOTSUP:
       return ErrorKind::not_supported;
     case EBUSY:
+    case EADDRINUSE:
     case ETXTBSY:
       return ErrorKind::busy;
     case EFBIG:
