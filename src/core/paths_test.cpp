@@ -31,7 +31,7 @@ TEST(EnginePackageDir, IsFoundFromTheProgramThatLinksLeadTo) {
   ASSERT_TRUE(write_file(folder / "lib/engine/package.json", "{}"));
   ASSERT_TRUE(write_file(folder / "lib/engine/dist/cli.js", "", 0755));
   ASSERT_TRUE(create_folders(folder / "bin"));
-  ASSERT_EQ(::symlink("../lib/engine/dist/cli.js", (folder / "bin/nimbo").c_str()), 0);
+  folder.link("../lib/engine/dist/cli.js", "bin/nimbo");
   ::setenv("CORVID_NIMBO_CLI", (folder / "bin/nimbo").c_str(), 1);
   EXPECT_EQ(engine_package_dir(), folder / "lib/engine");
   ::unsetenv("CORVID_NIMBO_CLI");

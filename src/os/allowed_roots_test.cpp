@@ -1,7 +1,6 @@
 #include "os/allowed_roots.h"
 
 #include <gmock/gmock.h>
-#include <unistd.h>
 
 #include "os/temporary_folder.h"
 
@@ -11,12 +10,9 @@ namespace {
 TEST(AllowedRoots, NoLinkLeadsOut) {
   const TemporaryFolder folder;
   ASSERT_TRUE(create_folders(folder / "work/deep"));
-  const auto link = [&](const char* target, const char* name) {
-    ASSERT_EQ(::symlink(target, (folder / name).c_str()), 0);
-  };
-  link("work", "alias");
-  link("..", "work/up");
-  link("../new", "work/dangling");
+  folder.link("work", "alias");
+  folder.link("..", "work/up");
+  folder.link("../new", "work/dangling");
   AllowedRoots roots;
   EXPECT_FALSE(path_within_allowed_roots(roots, folder / "work"));
   add_allowed_root(roots, folder / "alias");

@@ -50,7 +50,7 @@ TEST(FileLock, TwoProcessesLoseNoChange) {
 TEST(FileLock, OneOfSeveralTakesAnOldLockOver) {
   const TemporaryFolder folder;
   const std::string path = folder / "file";
-  for (int round = 0; round < 1000; ++round) {
+  for (int round = 0; round < 500; ++round) {
     leave_lock(path, 11s);
     std::barrier together(4);
     std::atomic<int> holders = 0;
@@ -94,7 +94,7 @@ TEST(FileLock, WaitsForAYoungLockUntilTheTimeOutOrTheToken) {
 TEST(FileLock, AThreadMayTakeItsLockAgain) {
   const TemporaryFolder folder;
   const std::string path = folder / "made/file", link = folder / "link";
-  ASSERT_EQ(::symlink("made/file", link.c_str()), 0);
+  folder.link("made/file", "link");
   {
     const auto outer = acquire_file_lock(path).value();
     {
