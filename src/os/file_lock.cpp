@@ -59,15 +59,12 @@ Result<> make_lock(const std::string& lock_path, const std::string& path, std::c
   for (auto pause = 2ms;; pause = std::min(2 * pause, 40ms)) {
     if (::mkdir(system_path(lock_path), 0777) == 0) return {};
     const Error error = system_error();
-    const bool taken = error.kind == ErrorKind::exists;
-    if (taken && take_over_if_stale(lock_path)) return {};
-    // A folder that is being replaced may refuse for a moment.
-    const bool may_pass = taken || error.kind == ErrorKind::permission_denied;
-    if (!may_pass || std::chrono::steady_clock::now() >= deadline) {
-      if (!taken) return fail(error.kind, "lock {}: {}", to_utf8(lock_path), error.message);
+    if (error.kind != ErrorKind::exists)
+      return fail(error.kind, "lock {}: {}", to_utf8(lock_path), error.message);
+    if (take_over_if_stale(lock_path)) return {};
+    if (std::chrono::steady_clock::now() >= deadline)
       return fail(ErrorKind::busy, "{} is locked by another process (nimbo is writing it); try again",
                   to_utf8(path));
-    }
     if (!cancel.sleep_for(pause)) return fail_cancelled();
   }
 }
