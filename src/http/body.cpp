@@ -86,12 +86,4 @@ Result<void, Refusal> body_detail::read(const Request& request, const Codec& cod
   return {};
 }
 
-Refusal body_too_large() {
-  return {413, "Failed to buffer the request body: length limit exceeded"};
-}
-
-Refusal body_unreadable(std::string_view cause) {
-  return {400, fmt::format("Failed to buffer the request body: {}", cause)};
-}
-
 }  // namespace corvid::http
