@@ -31,6 +31,9 @@ std::string to_lower(std::string_view text);
 std::string to_lower_ascii(std::string_view text);
 bool equals_ignoring_ascii_case(std::string_view a, std::string_view b);
 
+/// Decimal digits after one "+" at most; nothing for anything else and for what 64 bits can't hold.
+std::optional<uint64_t> parse_unsigned(std::string_view text);
+
 /// The pieces between separators; always one more than there are separators.
 std::vector<std::string_view> split(std::string_view text, char separator);
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
@@ -48,6 +51,8 @@ std::string base64_encode(std::string_view bytes);
 std::optional<std::string> base64_decode(std::string_view text);
 
 std::string sha256_hex(std::string_view bytes);
+/// The 20 bytes themselves. Not safe against forgery: only for protocols that ask for it.
+std::string sha1(std::string_view bytes);
 /// Takes the same time wherever two texts of one length differ.
 bool equals_in_constant_time(std::string_view a, std::string_view b);
 
