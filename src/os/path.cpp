@@ -60,9 +60,9 @@ std::string parent_path(std::string_view path) {
   return parent.empty() ? "/" : std::string(parent);
 }
 
-std::string_view file_name(std::string_view path) {
+std::string file_name(std::string_view path) {
   path = without_trailing_slashes(path);
-  return path.substr(path.rfind('/') + 1);
+  return std::string(path.substr(path.rfind('/') + 1));
 }
 
 std::string normalize_path_lexically(std::string_view path) {

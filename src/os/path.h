@@ -17,7 +17,7 @@ std::string join_path(std::string_view base, std::string_view path);
 /// The folder that holds a path: "/a" for "/a/b", "." for "a", "/" for "/".
 std::string parent_path(std::string_view path);
 /// The last component; empty for "/".
-std::string_view file_name(std::string_view path);
+std::string file_name(std::string_view path);
 
 /// Without doubled separators, "." and "..", by the text alone. `..` vanishes at the root and is
 /// kept at the start of a relative path; nothing left gives ".".
