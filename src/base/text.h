@@ -51,6 +51,8 @@ std::string base64_encode(std::string_view bytes);
 std::optional<std::string> base64_decode(std::string_view text);
 
 std::string sha256_hex(std::string_view bytes);
+/// The 20 bytes themselves. Not safe against forgery: only for protocols that ask for it.
+std::string sha1(std::string_view bytes);
 /// Takes the same time wherever two texts of one length differ.
 bool equals_in_constant_time(std::string_view a, std::string_view b);
 

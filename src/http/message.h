@@ -63,8 +63,8 @@ struct Request {
   CancelToken gone;
 };
 
-/// Writes a body of unknown length. Each call waits for a slow client; false when the client has
-/// gone or the server stops, and the handler should then return.
+/// Writes a body of unknown length. Each call waits for a slow client; false when the connection is
+/// over, and the handler should then return.
 class BodyWriter {
  public:
   virtual ~BodyWriter() = default;
