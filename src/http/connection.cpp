@@ -411,8 +411,8 @@ bool Connection::send_bytes(size_t& turn) {
 bool Connection::send_file(size_t& turn) {
   while (file_left_.length > 0) {
     if (turn == 0) return send_later();
-    const int64_t sent = os::send_file(socket_.native_handle(), *file_left_.descriptor, file_left_.offset,
-                                       std::min<uint64_t>(file_left_.length, turn));
+    const int64_t sent = corvid::send_file(socket_.native_handle(), *file_left_.descriptor, file_left_.offset,
+                                           std::min<uint64_t>(file_left_.length, turn));
     if (sent < 0) return send_after(Error(errno, boost::system::system_category()));
     if (sent == 0) {
       log_warn(log_target, "A file became shorter while it was sent", {{"path", request_.path}});

@@ -19,11 +19,11 @@ constexpr size_t most_threads = 4;
 
 // Accepts on the first I/O thread and deals the connections out to all of them.
 struct Server::Impl {
-  Impl(ServerOptions options, int socket)
-      : core(std::make_shared<ServerCore>(std::move(options))), address(os::local_address(socket)) {
+  Impl(ServerOptions options, Descriptor socket)
+      : core(std::make_shared<ServerCore>(std::move(options))), address(local_address(socket)) {
     const size_t threads = std::clamp<size_t>(std::thread::hardware_concurrency(), 1, most_threads);
     while (core->threads.size() < threads) core->threads.push_back(std::make_unique<IoThread>());
-    listener.emplace(core->threads[0]->context(), asio::ip::tcp::v4(), socket);
+    listener.emplace(core->threads[0]->context(), asio::ip::tcp::v4(), socket.release());
     accept_retry.emplace(core->threads[0]->context());
   }
 
@@ -33,7 +33,7 @@ struct Server::Impl {
   void cut();
 
   const std::shared_ptr<ServerCore> core;
-  const os::SocketAddress address;
+  const SocketAddress address;
   std::optional<asio::ip::tcp::acceptor> listener;
   std::optional<asio::steady_timer> accept_retry;
   size_t next_thread = 0;
@@ -48,10 +48,9 @@ void Server::Impl::wait_for_clients() {
 }
 
 void Server::Impl::accept() {
-  int client;
-  while ((client = os::accept_client(listener->native_handle())) >= 0) {
+  while (Descriptor client = accept_client(listener->native_handle())) {
     IoThread& thread = *core->threads[next_thread++ % core->threads.size()];
-    asio::ip::tcp::socket socket(thread.context(), asio::ip::tcp::v4(), client);
+    asio::ip::tcp::socket socket(thread.context(), asio::ip::tcp::v4(), client.release());
     asio::post(thread.context(), [this_core = core.get(), &thread, socket = std::move(socket)]() mutable {
       std::make_shared<Connection>(*this_core, thread, std::move(socket))->start();
     });
@@ -85,8 +84,8 @@ void Server::Impl::cut() {
 Server::Server(std::unique_ptr<Impl> impl) : impl_(std::move(impl)) {}
 
 Result<std::unique_ptr<Server>> Server::start(ServerOptions options) {
-  const int socket = TRY(os::listen_on(options.host, options.port));
-  std::unique_ptr<Server> server(new Server(std::make_unique<Impl>(std::move(options), socket)));
+  Descriptor socket = TRY(listen_on(options.host, options.port));
+  std::unique_ptr<Server> server(new Server(std::make_unique<Impl>(std::move(options), std::move(socket))));
   Impl& impl = *server->impl_;
   impl.wait_for_clients();
   for (const auto& thread : impl.core->threads) impl.io.start("http", [&thread] { thread->run(); });

@@ -6,6 +6,7 @@
 #include "base/queue.h"
 #include "base/task.h"
 #include "http/raw_client.h"
+#include "os/descriptor.h"
 
 namespace corvid::http {
 namespace {
@@ -146,7 +147,7 @@ TEST(Server, SendsPartsOfFiles) {
   for (size_t i = 0; i < content.size(); ++i) content[i] = static_cast<char>(i * i >> 7);
   std::fwrite(content.data(), 1, content.size(), file);
   std::fflush(file);
-  const auto descriptor = std::make_shared<const int>(fileno(file));
+  const auto descriptor = std::make_shared<const Descriptor>(dup(fileno(file)));
   const auto server =
       serve([&](Request&) -> Response { return {.body = FileBody{descriptor, 1000, 2'900'000}}; });
   RawClient client(server->port());
