@@ -6,6 +6,7 @@
 #include <cmath>
 #include <unordered_set>
 
+#include "base/json_text.h"
 #include "base/text.h"
 
 namespace corvid {
@@ -14,7 +15,7 @@ namespace {
 constexpr size_t max_depth = 128;
 
 // Builds the value, reads fractions exactly (the library's own way may miss by one place), and
-// watches for repeated keys where that was asked for.
+// refuses repeated keys where that was asked for.
 class Handler {
  public:
   static constexpr size_t max_object_size = boost::json::object::max_size();
@@ -25,33 +26,29 @@ class Handler {
   using error_code = boost::json::error_code;
   using string_view = boost::json::string_view;
 
-  explicit Handler(const JsonReadOptions& options)
-      : options_(options), watch_keys_(options.repeated_keys || options.refuse_repeated_keys) {
+  explicit Handler(const JsonReadOptions& options) : watch_keys_(options.refuse_repeated_keys) {
     stack_.reset(options.storage);
   }
 
   Json release() { return stack_.release(); }
   const std::string& refused_key() const { return refused_key_; }
+  /// Of the object that ended last, with repeated keys.
+  size_t members_given() const { return members_given_; }
 
   bool on_document_begin(error_code&) { return true; }
   bool on_document_end(error_code&) { return true; }
-  bool on_array_begin(error_code&) {
-    ++depth_;
-    return true;
-  }
+  bool on_array_begin(error_code&) { return true; }
   bool on_array_end(size_t count, error_code&) {
-    --depth_;
     stack_.push_array(count);
     return true;
   }
   bool on_object_begin(error_code&) {
-    ++depth_;
     if (watch_keys_) keys_.emplace_back();
     return true;
   }
   bool on_object_end(size_t count, error_code&) {
-    --depth_;
     if (watch_keys_) keys_.pop_back();
+    members_given_ = count;
     stack_.push_object(count);
     return true;
   }
@@ -73,12 +70,9 @@ class Handler {
     if (!watch_keys_) return true;
     key_ += part;
     if (!keys_.back().insert(key_).second) {
-      if (options_.refuse_repeated_keys) {
-        refused_key_ = key_;
-        error = boost::json::error::syntax;
-        return false;
-      }
-      if (depth_ == 1) options_.repeated_keys->push_back(key_);
+      refused_key_ = key_;
+      error = boost::json::error::syntax;
+      return false;
     }
     key_.clear();
     return true;
@@ -109,32 +103,31 @@ class Handler {
   bool on_comment(string_view, error_code&) { return true; }
 
  private:
-  const JsonReadOptions& options_;
   const bool watch_keys_;
   boost::json::value_stack stack_;
-  size_t depth_ = 0;
+  size_t members_given_ = 0;
   std::string key_;
   std::string refused_key_;
   std::vector<std::unordered_set<std::string>> keys_;
 };
 
-std::string describe(const boost::json::error_code& code) {
-  using boost::json::error;
-  if (code == error::incomplete) return "EOF while parsing a value";
-  if (code == error::too_deep) return "recursion limit exceeded";
-  if (code == error::extra_data) return "trailing characters";
-  if (code == error::exponent_overflow) return "number out of range";
-  return "expected value";
+std::string describe(const boost::json::error_code& code, std::string_view text, size_t offset) {
+  if (code == boost::json::error::too_deep) return "recursion limit exceeded";
+  if (code == boost::json::error::exponent_overflow) return "number out of range";
+  return describe_json_fault(text, offset);
 }
 
 std::unexpected<Error> fail_at(std::string_view text, size_t offset, std::string_view message) {
-  offset = std::min(offset, text.size());
-  const auto before = text.substr(0, offset);
-  const auto line = std::count(before.begin(), before.end(), '\n') + 1;
-  const auto start = before.rfind('\n');
-  const auto column = start == std::string_view::npos ? offset : offset - start - 1;
-  return std::unexpected(
-      Error{fmt::format("{} at line {} column {}", message, line, column), ErrorKind::invalid});
+  // The fault itself counts as read.
+  return fail(ErrorKind::invalid, "{} at {}", message, describe_position(text, offset + 1));
+}
+
+void collect_repeated_keys(std::string_view text, std::vector<std::string>& repeated) {
+  std::unordered_set<std::string> keys;
+  for (JsonParts parts(text); parts.next();) {
+    std::string key(parse_json(parts.key())->get_string());
+    if (!keys.insert(key).second) repeated.push_back(std::move(key));
+  }
 }
 
 void append_double(std::string& text, double value) {
@@ -243,9 +236,13 @@ Result<Json> parse_json(std::string_view text, const JsonReadOptions& options) {
   const size_t used = parser.write_some(false, text.data(), text.size(), code);
   if (!parser.handler().refused_key().empty())
     return fail_at(text, used, fmt::format("duplicate field `{}`", parser.handler().refused_key()));
-  if (code) return fail_at(text, used, describe(code));
-  if (used < text.size()) return fail_at(text, used + 1, "trailing characters");
-  return parser.handler().release();
+  if (code) return fail_at(text, used, describe(code, text, used));
+  if (used < text.size()) return fail_at(text, used, "trailing characters");
+  Json value = parser.handler().release();
+  if (options.repeated_keys && value.is_object() &&
+      parser.handler().members_given() != value.get_object().size())
+    collect_repeated_keys(text, *options.repeated_keys);
+  return value;
 }
 
 void append_json_string(std::string& text, std::string_view value) {

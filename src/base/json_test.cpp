@@ -42,22 +42,38 @@ TEST(Json, BytesThatAreNoTextAreReplaced) {
 TEST(Json, ErrorsSayWhatAndWhere) {
   const std::pair<std::string, const char*> cases[] = {
       {"", "EOF while parsing a value at line 1 column 0"},
-      {"{\"a\":\n tru]", "expected value at line 2"},
+      {"{\"a\":\n tru]", "expected value at line 2 column 2"},
       {"{} x", "trailing characters at line 1 column 4"},
-      {std::string(129, '['), "recursion limit exceeded"},
-      {std::string(100'000'000, '['), "recursion limit exceeded"},
+      {R"({"a" 1})", "expected `:` at line 1 column 6"},
+      {R"({"a":1 "b":2})", "expected `,` or `}` at line 1 column 8"},
+      {"[1 2]", "expected `,` or `]` at line 1 column 4"},
+      {"[{},]", "trailing comma at line 1 column 5"},
+      {R"({"a":[]},})", "trailing characters at line 1 column 9"},
+      {R"({"a":[],})", "trailing comma at line 1 column 9"},
+      {"{a:1}", "key must be a string at line 1 column 2"},
+      {"[1.x]", "invalid number at line 1 column 4"},
+      {"[truex]", "expected `,` or `]` at line 1 column 6"},
+      {R"(["a\x"])", "invalid escape at line 1 column 5"},
+      {"[\"a\xFF\"]", "invalid UTF-8 at line 1 column 4"},
+      {R"(["a\"])", "EOF while parsing a string at line 1 column 6"},
+      {R"({"a":)", "EOF while parsing a value at line 1 column 5"},
+      {R"({"a")", "EOF while parsing an object at line 1 column 4"},
+      {"[[1]", "EOF while parsing a list at line 1 column 4"},
+      {std::string(129, '['), "recursion limit exceeded at line 1 column 129"},
+      {std::string(100'000'000, '['), "recursion limit exceeded at line 1 column 129"},
   };
   for (const auto& [text, message] : cases) {
     const auto result = parse_json(text);
     ASSERT_FALSE(result) << message;
-    EXPECT_THAT(result.error().message, testing::StartsWith(message));
+    EXPECT_EQ(result.error().message, message);
   }
   EXPECT_TRUE(parse_json(std::string(128, '[') + std::string(128, ']')));
 }
 
 TEST(Json, RepeatedKeysAreFound) {
   std::vector<std::string> repeated;
-  const auto json = parse_json(R"({"a":1,"b":{"x":1,"x":2},"a":3})", {.repeated_keys = &repeated});
+  const auto json =
+      parse_json(R"( {"a":1, "b" : {"x":["}"],"x":2}, "\u0061":3})", {.repeated_keys = &repeated});
   EXPECT_EQ(write_json(json.value()), R"({"a":3,"b":{"x":2}})");
   EXPECT_THAT(repeated, testing::ElementsAre("a"));
 

@@ -98,31 +98,60 @@ Result<> read_constant(const Field& field, const Json& json) {
   return fail(ErrorKind::invalid, "expected \"{}\", got {}", field.constant, write_json(json));
 }
 
-Result<> read_field(const Field& field, const Json& json, void* record) {
+// `index` is the value's place when the record comes as an array.
+Result<> read_field(const Field& field, const Json& json, void* record, std::optional<size_t> index = {}) {
   if (!field.codec) return read_constant(field, json);
   // The record is the caller's own and not constant; `member` serves readers and writers alike.
   auto result = field.codec->read(json, const_cast<void*>(field.member(record)));
-  if (!result) return std::unexpected(at_place(std::string(field.key), std::move(result).error()));
+  if (!result)
+    return std::unexpected(
+        at_place(index ? index_place(*index) : std::string(field.key), std::move(result).error()));
   return {};
 }
 
-Result<> check_missing(const Field& field) {
-  if (field.keeps_rest) return {};
-  if (field.codec && (field.codec->optional || field.presence >= Presence::defaulted)) return {};
-  return fail(ErrorKind::invalid, "missing field `{}`", field.key);
+bool may_be_missing(const Field& field) {
+  return field.keeps_rest || field.presence >= Presence::defaulted || (field.codec && field.codec->optional);
 }
 
-// A record may also come as the array of its fields in their order.
-Result<> read_array(std::span<const Field> fields, const JsonArray& array, void* record) {
-  if (array.size() > fields.size())
-    return fail(ErrorKind::invalid, "invalid length {}, expected {} elements", array.size(), fields.size());
+// Keys mostly come in the order of the fields: the search starts behind the one found last.
+const Field* find_field(std::span<const Field> fields, std::string_view key, size_t& next) {
+  for (size_t i = 0; i < fields.size(); ++i) {
+    if (next == fields.size()) next = 0;
+    const Field& field = fields[next++];
+    if (field.key == key && !field.keeps_rest) return &field;
+  }
+  return nullptr;
+}
+
+Result<> read_members(std::span<const Field> fields, const JsonObject& object, void* record,
+                      JsonObject* rest) {
+  size_t missing = std::ranges::count_if(fields, std::not_fn(may_be_missing));
+  size_t next = 0;
+  for (const auto& member : object) {
+    if (const Field* field = find_field(fields, member.key(), next)) {
+      TRY(read_field(*field, member.value(), record));
+      if (!may_be_missing(*field)) --missing;
+    } else if (rest) {
+      rest->insert_or_assign(member.key(), member.value());
+    }
+  }
+  if (missing == 0) return {};
+  const auto first = std::ranges::find_if(
+      fields, [&](const Field& field) { return !may_be_missing(field) && !object.contains(field.key); });
+  return fail(ErrorKind::invalid, "missing field `{}`", first->key);
+}
+
+Result<> read_elements(std::span<const Field> fields, std::string_view name, const JsonArray& array,
+                       void* record) {
   for (size_t i = 0; i < fields.size(); ++i) {
     if (i < array.size())
-      TRY(read_field(fields[i], array[i], record));
-    else if (!check_missing(fields[i]))
-      return fail(ErrorKind::invalid, "invalid length {}, expected {} elements", array.size(), fields.size());
+      TRY(read_field(fields[i], array[i], record, i));
+    else if (fields[i].presence < Presence::defaulted)
+      return fail(ErrorKind::invalid, "invalid length {}, expected struct {} with {} element{}", array.size(),
+                  name, fields.size(), fields.size() == 1 ? "" : "s");
   }
-  return {};
+  if (array.size() <= fields.size()) return {};
+  return fail(ErrorKind::invalid, "invalid length {}, expected fewer elements in array", array.size());
 }
 
 }  // namespace
@@ -160,27 +189,13 @@ Json write_record(std::span<const Field> fields, const void* record) {
   return object;
 }
 
-Result<> read_record(std::span<const Field> fields, const Json& json, void* record) {
-  const Field* rest = !fields.empty() && fields.back().keeps_rest ? &fields.back() : nullptr;
-  if (json.is_array() && !rest) return read_array(fields, json.get_array(), record);
-  if (!json.is_object()) return std::unexpected(wrong_type(json, "a map"));
-  const JsonObject& object = json.get_object();
-  for (const Field& field : fields) {
-    if (field.keeps_rest) break;
-    if (const Json* value = object.if_contains(field.key))
-      TRY(read_field(field, *value, record));
-    else
-      TRY(check_missing(field));
-  }
-  if (rest) {
-    auto& kept = as<JsonObject>(const_cast<void*>(rest->member(record)));
-    for (const auto& member : object) {
-      const bool known = std::ranges::any_of(
-          fields, [&](const Field& field) { return !field.keeps_rest && field.key == member.key(); });
-      if (!known) kept.insert_or_assign(member.key(), member.value());
-    }
-  }
-  return {};
+Result<> read_record(std::span<const Field> fields, std::string_view name, const Json& json, void* record) {
+  JsonObject* rest = nullptr;
+  if (!fields.empty() && fields.back().keeps_rest)
+    rest = &as<JsonObject>(const_cast<void*>(fields.back().member(record)));
+  if (json.is_object()) return read_members(fields, json.get_object(), record, rest);
+  if (json.is_array() && !rest) return read_elements(fields, name, json.get_array(), record);
+  return std::unexpected(wrong_type(json, fmt::format("struct {}", name)));
 }
 
 std::string index_place(size_t index) {

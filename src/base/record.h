@@ -12,6 +12,9 @@
 // skips unknown ones, and names the key in every error. Members may be texts, numbers, booleans,
 // Json, optionals, vectors, ordered maps from text, enums with EnumNames, other records, and
 // types with `Json to_json() const` and `static Result<T> from_json(const Json&)`.
+//
+// from_json also takes an array of the values in the fields' order, unless the record keeps unknown
+// keys. At its end, only fields that are `defaulted` or `skip_if_empty` may be missing.
 #pragma once
 
 #include <array>
@@ -79,7 +82,8 @@ concept SelfCoded = requires(const T& value, const Json& json) {
 namespace record_detail {
 
 Json write_record(std::span<const Field> fields, const void* record);
-Result<> read_record(std::span<const Field> fields, const Json& json, void* record);
+/// `name` is the record's type, for errors.
+Result<> read_record(std::span<const Field> fields, std::string_view name, const Json& json, void* record);
 /// Puts a place before an error's text: "key: text", "[1]: text", "key[1]: text".
 Error at_place(std::string place, Error error);
 std::string index_place(size_t index);
@@ -122,6 +126,15 @@ T& as(void* value) {
   return *static_cast<T*>(value);
 }
 
+/// The type's name as it stands in the code, without its namespaces.
+template <class T>
+constexpr std::string_view type_name() {
+  std::string_view text = __PRETTY_FUNCTION__;  // "... [with T = corvid::Turn; ...]"
+  text.remove_prefix(text.find("T = ") + 4);
+  text = text.substr(0, text.find_first_of(";]"));
+  return text.substr(text.rfind(':') + 1);
+}
+
 inline bool never_empty(const void*) {
   return false;
 }
@@ -129,7 +142,9 @@ inline bool never_empty(const void*) {
 template <Record T>
 struct CodecOf<T> {
   static Json write(const void* value) { return write_record(T::fields, value); }
-  static Result<> read(const Json& json, void* value) { return read_record(T::fields, json, value); }
+  static Result<> read(const Json& json, void* value) {
+    return read_record(T::fields, type_name<T>(), json, value);
+  }
   static constexpr Codec codec{write, read, never_empty, false};
 };
 

@@ -37,6 +37,15 @@ constexpr std::array<Field, 8> Order::fields{
     rest_field<&Order::others>(),
 };
 
+struct Node {
+  uint32_t id = 0;
+  std::optional<uint32_t> parent;
+  std::vector<uint32_t> children;
+  static const std::array<Field, 3> fields;
+};
+constexpr std::array<Field, 3> Node::fields{field<&Node::id>("id"), field<&Node::parent>("parent"),
+                                            field<&Node::children>("children", Presence::skip_if_empty)};
+
 Result<Order> read(std::string_view text) {
   return from_json<Order>(parse_json(text).value());
 }
@@ -73,9 +82,24 @@ TEST(Record, ErrorsNameTheKey) {
 }
 
 TEST(Record, APlainRecordMayComeAsAnArray) {
-  EXPECT_EQ(from_json<Price>(parse_json("[3]").value())->amount, 3);
-  EXPECT_FALSE(from_json<Price>(parse_json("[]").value()));
-  EXPECT_FALSE(from_json<Price>(parse_json("[1,2]").value()));
+  struct Case {
+    const char* text;
+    const char* wanted;
+  };
+  const Case cases[] = {
+      {"[1,null]", R"({"id":1})"},
+      {"[1,2,[3]]", R"({"id":1,"parent":2,"children":[3]})"},
+      {"[]", "invalid length 0, expected struct Node with 3 elements"},
+      {"[1]", "invalid length 1, expected struct Node with 3 elements"},
+      {"[1,2,[3,-1]]", "[2][1]: invalid value: integer `-1`, expected u32"},
+      {"[1,2,[],4]", "invalid length 4, expected fewer elements in array"},
+      {"7", "invalid type: integer `7`, expected struct Node"},
+  };
+  for (const auto& [text, wanted] : cases) {
+    const auto result = from_json<Node>(parse_json(text).value());
+    EXPECT_EQ(result ? write_json(to_json(*result)) : result.error().message, wanted) << text;
+  }
+  EXPECT_EQ(read("[]").error().message, "invalid type: sequence, expected struct Order");
 }
 
 }  // namespace

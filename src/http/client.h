@@ -14,17 +14,18 @@ namespace corvid::http {
 
 struct ClientRequest {
   std::string method = "GET";
-  std::string url;
+  std::string url;  // a user name and password in it go out as Basic credentials
   Headers headers;
-  std::shared_ptr<const std::string> body;  // shared by repeated attempts
+  std::shared_ptr<const std::string> body;  // shared by repeated attempts, never copied
   std::chrono::milliseconds connect_timeout{30'000};
   std::optional<std::chrono::milliseconds> request_timeout;  // until the response head is there
-  std::optional<std::chrono::milliseconds> idle_timeout;     // between two pieces of the body
-  bool follow_redirects = false;                             // never with a key in the headers
+  std::optional<std::chrono::milliseconds> idle_timeout;     // how long one `read` may wait
+  std::optional<std::chrono::milliseconds> total_timeout;    // head and body together
+  bool follow_redirects = false;                             // up to 10; never with a key in the headers
 };
 
 /// A response whose body is still arriving. Memory stays constant: a reader that doesn't read
-/// stops the sender. Destroying it closes the connection unless the body was read to its end.
+/// stops the sender. Destroying it closes the connection unless the body has arrived whole.
 class ClientResponse {
  public:
   ClientResponse(ClientResponse&&) noexcept;
@@ -33,7 +34,8 @@ class ClientResponse {
 
   int status() const;
   const Headers& headers() const;
-  /// The next piece of the body, as it arrived; an empty text at its end.
+  /// All that has arrived since the last call, waiting for it if need be; an empty text at the
+  /// end. For one thread at a time.
   Result<std::string> read();
   /// The rest of the body; fails with kind too_large beyond `limit` bytes.
   Result<std::string> read_all(size_t limit);
@@ -45,8 +47,12 @@ class ClientResponse {
   std::unique_ptr<Impl> impl_;
 };
 
-/// Sends a request and waits for the response head. The token also ends reading the body. Errors
-/// name the cause: "connection refused", "connection lost", "timed out", "getaddrinfo".
+/// Sends a request and waits for the response head. The token also ends reading the body.
+///
+/// Errors name the cause, and callers look for these phrases where another try makes sense:
+/// "connection refused", "connection lost", "timed out", "getaddrinfo", "network error". Kind
+/// `invalid` means that the URL or a header can't be sent; nothing was. No error text holds a
+/// header's value, a password or a URL's query.
 Result<ClientResponse> send(ClientRequest request, const CancelToken& cancel);
 
 }  // namespace corvid::http

@@ -17,6 +17,8 @@ namespace corvid::http {
 class Headers {
  public:
   using Item = std::pair<std::string, std::string>;
+  using value_type = Item;
+  using const_iterator = std::vector<Item>::const_iterator;
 
   Headers() = default;
   Headers(std::initializer_list<Item> items) : items_(items) {}
@@ -31,8 +33,8 @@ class Headers {
   void add(std::string name, std::string value) { items_.emplace_back(std::move(name), std::move(value)); }
   void remove(std::string_view name);
 
-  auto begin() const { return items_.begin(); }
-  auto end() const { return items_.end(); }
+  const_iterator begin() const { return items_.begin(); }
+  const_iterator end() const { return items_.end(); }
   size_t size() const { return items_.size(); }
 
  private:
@@ -48,7 +50,8 @@ struct Request {
   std::string body;  // read whole before the handler runs
   /// Values of the pattern's "{name}" and "{*name}" parts, percent-decoded, in order.
   std::vector<std::string> parameters;
-  /// Fires when the client has gone or the server stops.
+  /// Fires when the client has gone or the server stops. A token of the connection: it may also
+  /// fire after the answer.
   CancelToken gone;
 };
 
@@ -65,6 +68,8 @@ class WebSocket;  // http/websocket.h
 /// Bytes that live as long as the program, such as an embedded file.
 struct StaticBody {
   std::string_view bytes;
+  /// The same, gzipped by the build. Without this form it is never sent compressed.
+  std::string_view gzipped = {};
 };
 /// Part of an open file, sent without holding it in memory.
 struct FileBody {
@@ -73,7 +78,7 @@ struct FileBody {
   uint64_t length = 0;
 };
 /// Runs while the body is being sent. With `keep_alive`, silent stretches are filled by an empty
-/// event-stream comment every 15 seconds.
+/// event-stream comment every 15 seconds; each write must then be whole events.
 struct StreamBody {
   std::function<void(BodyWriter&)> write;
   bool keep_alive = false;
@@ -84,6 +89,8 @@ struct WebSocketBody {
   size_t message_limit = 1 << 20;
 };
 
+/// Content-Length, Transfer-Encoding, Connection and Date come from the server. It also leaves out
+/// the body where there must be none, as for HEAD; a StreamBody isn't run then.
 struct Response {
   int status = 200;
   Headers headers;

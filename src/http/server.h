@@ -1,6 +1,7 @@
 // The HTTP server: reads requests, runs one handler for each on the task pool, writes the answers.
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -16,26 +17,37 @@ struct ServerOptions {
   std::string host = "127.0.0.1";  // a name is resolved; the first address that can be bound counts
   uint16_t port = 0;               // 0: any free one
   size_t body_limit = 134'217'728;
-  /// Sees each request before its body is read. An answer from here is final.
+  /// Sees each request before its body is read. An answer from here is final. Must not wait.
   std::function<std::optional<Response>(Request&)> admit;
-  /// May block; an exception that escapes it answers 500.
+  /// May block; an exception that escapes it answers 500. The request lives until its answer has
+  /// been sent, so a stream may go on using it.
   std::function<Response(Request&)> handle;
   /// True for requests whose handler never waits: it then runs where the request was read.
   std::function<bool(const Request&)> immediate;
 };
 
-/// HTTP/1.1 with keep-alive. Construction binds and listens; requests are served at once.
+/// HTTP/1.1 with keep-alive. The program must ignore SIGPIPE. Each request leaves debug records
+/// with the target "http::server", and an error record when its answer is a server error.
+///
+/// To end in order, call `drain`, tell the streams still open to say goodbye, then call `stop`.
 class Server {
  public:
+  /// Binds, listens and serves at once. An address in use is an error of kind busy.
   static Result<std::unique_ptr<Server>> start(ServerOptions options);
-  ~Server();  // stops without delay
+  /// Stops without delay, then waits for the handlers still running, unless `stop` gave them up.
+  ~Server();
 
   uint16_t port() const;
-  std::string address() const;  // "127.0.0.1:30151"
+  std::string address() const;  // "127.0.0.1:30151", "[::1]:30151"
 
-  /// Accepts nothing more, fires every request's token, and waits for answers under way until
-  /// `grace` is over. Then connections are cut; a handler that ignores its token is left behind.
-  void stop(std::chrono::milliseconds grace);
+  /// Accepts nothing more and closes idle connections; answers under way, streams among them, go
+  /// on undisturbed. Waits for their end. False when some are still open after `grace`.
+  bool drain(std::chrono::milliseconds grace);
+
+  /// Fires every request's token, and cuts the connections that are still open after `grace`.
+  /// False when a handler ignores its token: it is left behind, and what it uses must live until
+  /// the process ends.
+  bool stop(std::chrono::milliseconds grace);
 
  private:
   struct Impl;

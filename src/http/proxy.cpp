@@ -1,0 +1,80 @@
+#include "http/proxy.h"
+
+#include <cstdlib>
+
+#include "base/guarded.h"
+#include "base/text.h"
+#include "http/url.h"
+
+namespace corvid::http {
+namespace {
+
+Guarded<std::optional<std::string>>& process_proxy() {
+  static auto* proxy = new Guarded<std::optional<std::string>>;  // requests may end after main
+  return *proxy;
+}
+
+/// The first of these variables that holds something. Reading them is safe in any thread: the
+/// environment never changes once there are several.
+std::string first_variable(std::initializer_list<const char*> names) {
+  for (const char* name : names)
+    if (const char* value = std::getenv(name); value && *value) return value;
+  return "";
+}
+
+constexpr std::string_view architecture =
+#if defined(__x86_64__)
+    "x86_64";
+#elif defined(__aarch64__)
+    "aarch64";
+#else
+    "unknown";
+#endif
+
+}  // namespace
+
+std::optional<std::string> parse_proxy_url(std::string_view text) {
+  text = trim(text);
+  const auto url = parse_url(text);
+  if (!url) return std::nullopt;
+  if (url->scheme == "socks" && text.starts_with("socks:"))
+    return parse_proxy_url("socks5:" + std::string(text.substr(6)));
+  const bool is_http = url->scheme == "http" || url->scheme == "https";
+  if (is_http && (url->path != "/" || text.find_first_of("?#") != std::string_view::npos))
+    return std::nullopt;
+  if (!is_http && url->scheme != "socks5" && url->scheme != "socks5h") return std::nullopt;
+  return std::string(text);
+}
+
+std::optional<std::string> get_process_http_proxy() {
+  return process_proxy().with([](const auto& proxy) { return proxy; });
+}
+
+void set_process_http_proxy(std::optional<std::string> proxy) {
+  process_proxy().with([&](auto& current) { current = std::move(proxy); });
+}
+
+bool has_env_proxy() {
+  static constexpr std::array names{"http_proxy",  "HTTP_PROXY", "https_proxy",
+                                    "HTTPS_PROXY", "all_proxy",  "ALL_PROXY"};
+  return std::ranges::any_of(names, [](const char* name) { return std::getenv(name) != nullptr; });
+}
+
+ProxyChoice choose_proxy(std::string_view scheme) {
+  ProxyChoice choice{.exceptions = first_variable({"no_proxy", "NO_PROXY"})};
+  if (!has_env_proxy())
+    choice.address = get_process_http_proxy().value_or("");
+  else if (scheme == "https")
+    choice.address = first_variable({"https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"});
+  else
+    choice.address = first_variable({"http_proxy", "HTTP_PROXY", "all_proxy", "ALL_PROXY"});
+  return choice;
+}
+
+bool ensure_user_agent_header(Headers& headers) {
+  if (headers.has("user-agent")) return false;
+  headers.add("user-agent", fmt::format("rnimbo/0.6.0 (linux; {})", architecture));
+  return true;
+}
+
+}  // namespace corvid::http

@@ -1,0 +1,34 @@
+// Which proxy outgoing requests take, and the user agent that they name.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "http/message.h"
+
+namespace corvid::http {
+
+/// The proxy address to use for a configured text: trimmed, and "socks:" written as "socks5:".
+/// Nothing when it is no http, https, socks5 or socks5h address.
+std::optional<std::string> parse_proxy_url(std::string_view text);
+
+/// The configured proxy of the whole process; each request asks for it when it starts. The text
+/// may hold a password: show only its Url::address().
+std::optional<std::string> get_process_http_proxy();
+void set_process_http_proxy(std::optional<std::string> proxy);
+
+/// Whether an environment variable such as `https_proxy` is set; the configured proxy then rests.
+bool has_env_proxy();
+
+/// The proxy for a request that starts now; empty: none.
+struct ProxyChoice {
+  std::string address;
+  std::string exceptions;  // hosts reached without it, as `no_proxy` lists them
+};
+ProxyChoice choose_proxy(std::string_view scheme);
+
+/// Adds "user-agent" unless a header of that name is there. True when it was added.
+bool ensure_user_agent_header(Headers& headers);
+
+}  // namespace corvid::http

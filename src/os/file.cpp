@@ -1,0 +1,180 @@
+#include "os/file.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "base/ids.h"
+#include "os/descriptor.h"
+#include "os/error.h"
+#include "os/path.h"
+
+namespace corvid {
+namespace {
+
+FileKind kind_of(mode_t mode) {
+  if (S_ISREG(mode)) return FileKind::file;
+  if (S_ISDIR(mode)) return FileKind::folder;
+  if (S_ISLNK(mode)) return FileKind::link;
+  return FileKind::other;
+}
+
+Result<FileInfo> info_at(const std::string& path, int flags) {
+  struct stat info;
+  if (::fstatat(AT_FDCWD, system_path(path), &info, flags) != 0) return fail_system();
+  return FileInfo{kind_of(info.st_mode), static_cast<uint64_t>(info.st_size),
+                  info.st_mtim.tv_sec * 1000 + info.st_mtim.tv_nsec / 1'000'000};
+}
+
+bool has_kind(const std::string& path, FileKind kind) {
+  const auto info = file_info(path);
+  return info && info->kind == kind;
+}
+
+Result<> require_regular(mode_t mode) {
+  if (S_ISREG(mode)) return {};
+  if (S_ISDIR(mode)) return fail_system(EISDIR);
+  if (S_ISLNK(mode)) return fail_system(ELOOP);
+  return fail(ErrorKind::invalid, "Not a regular file");
+}
+
+// What write_file finds at its target; nothing when the file is new.
+Result<std::optional<struct stat>> file_to_replace(const std::string& target) {
+  struct stat info;
+  if (::lstat(system_path(target), &info) != 0) {
+    if (errno == ENOENT) return std::nullopt;
+    return fail_system();
+  }
+  TRY(require_regular(info.st_mode));
+  if (::faccessat(AT_FDCWD, system_path(target), W_OK, AT_EACCESS) != 0) return fail_system();
+  return info;
+}
+
+// Only root can give a file to another owner, but anyone to a group of theirs.
+Result<> take_over_permissions(const std::string& path, const struct stat& old) {
+  if (::chown(path.c_str(), old.st_uid, old.st_gid) != 0) (void)!::chown(path.c_str(), -1, old.st_gid);
+  if (::chmod(path.c_str(), old.st_mode & 0777) != 0) return fail_system();
+  return {};
+}
+
+// Reads behind the content, up to `room` bytes of it in all. As read(): 0 at the end, -1 for an error.
+ssize_t read_more(const Descriptor& file, std::string& content, size_t room) {
+  ssize_t count;
+  content.resize_and_overwrite(room, [&, old_size = content.size()](char* data, size_t size) {
+    do count = ::read(file.get(), data + old_size, size - old_size);
+    while (count < 0 && errno == EINTR);
+    return old_size + std::max<ssize_t>(count, 0);
+  });
+  return count;
+}
+
+}  // namespace
+
+Result<FileInfo> file_info(const std::string& path) {
+  return info_at(path, 0);
+}
+Result<FileInfo> link_info(const std::string& path) {
+  return info_at(path, AT_SYMLINK_NOFOLLOW);
+}
+
+bool exists(const std::string& path) {
+  return file_info(path).has_value();
+}
+bool is_file(const std::string& path) {
+  return has_kind(path, FileKind::file);
+}
+bool is_folder(const std::string& path) {
+  return has_kind(path, FileKind::folder);
+}
+
+Result<std::vector<FolderEntry>> list_folder(const std::string& path) {
+  const std::unique_ptr<DIR, int (*)(DIR*)> folder(::opendir(system_path(path)), ::closedir);
+  if (!folder) return fail_system();
+  std::vector<FolderEntry> entries;
+  while (true) {
+    errno = 0;
+    const dirent* entry = ::readdir(folder.get());
+    if (!entry && errno != 0) return fail_system();
+    if (!entry) return entries;
+    const std::string_view name = entry->d_name;
+    if (name == "." || name == "..") continue;
+    if (entry->d_type != DT_UNKNOWN) {
+      entries.push_back({std::string(name), kind_of(DTTOIF(entry->d_type))});
+    } else if (const auto info = link_info(join_path(path, name))) {
+      entries.push_back({std::string(name), info->kind});
+    }
+  }
+}
+
+Result<> create_folders(const std::string& path) {
+  const auto make = [&] { return ::mkdir(system_path(path), 0777) == 0 ? 0 : errno; };
+  int code = make();
+  if (const std::string parent = parent_path(path); code == ENOENT && parent != path) {
+    TRY(create_folders(parent));
+    code = make();
+  }
+  if (code == 0 || (code == EEXIST && is_folder(path))) return {};
+  return fail_system(code);
+}
+
+Result<> remove_file(const std::string& path) {
+  if (::unlink(system_path(path)) != 0) return fail_system();
+  return {};
+}
+
+Result<> remove_tree(const std::string& path) {
+  std::error_code error;
+  std::filesystem::remove_all(system_path(path), error);
+  if (error) return fail_system(error.value());
+  return {};
+}
+
+Result<std::string> read_file(const std::string& path, size_t limit) {
+  // Non-blocking, or a pipe that nobody writes to would hold the caller.
+  const Descriptor file(::open(system_path(path), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+  struct stat info;
+  if (!file || ::fstat(file.get(), &info) != 0) return fail_system();
+  TRY(require_regular(info.st_mode));
+  const auto refuse = [](size_t size) {
+    return fail(ErrorKind::too_large, "File too large: {} bytes", size);
+  };
+  const size_t expected = info.st_size;
+  if (expected > limit) return refuse(expected);
+  std::string content;
+  size_t room = expected + 1;  // one more, to see the end
+  while (content.size() <= limit) {
+    if (content.size() == room) room += 64 << 10;  // it grows meanwhile, or never told its size
+    const ssize_t count = read_more(file, content, room);
+    if (count < 0) return fail_system();
+    if (count == 0) return content;
+  }
+  return refuse(content.size());
+}
+
+Result<> write_new_file_synced(const std::string& path, std::string_view content, unsigned mode) {
+  const Descriptor file(::open(system_path(path), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+  if (!file) return fail_system();
+  TRY(write_all(file, content));
+  if (::fsync(file.get()) != 0) return fail_system();
+  return {};
+}
+
+Result<> write_file(const std::string& path, std::string_view content, unsigned new_file_mode) {
+  const std::string target = absolute_normalized_path(path);
+  const std::string folder = parent_path(target);
+  TRY(create_folders(folder));
+  const auto old = TRY(file_to_replace(target));
+  // The name is cut because the system allows 255 bytes.
+  const std::string temporary =
+      fmt::format("{}/.{}-{}.tmp", folder, file_name(target).substr(0, 200), random_uuid());
+  auto result = write_new_file_synced(temporary, content, old ? secret_mode : new_file_mode);
+  if (result && old) result = take_over_permissions(temporary, *old);
+  if (result && ::rename(temporary.c_str(), target.c_str()) != 0) result = fail_system();
+  if (!result) ::unlink(temporary.c_str());
+  return result;
+}
+
+}  // namespace corvid

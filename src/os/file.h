@@ -1,0 +1,64 @@
+// Files and folders. Errors hold the system's text only; callers name the file.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/result.h"
+
+namespace corvid {
+
+enum class FileKind : uint8_t { file, folder, link, other };  // other: devices, sockets, pipes
+
+struct FileInfo {
+  FileKind kind;
+  uint64_t size;
+  int64_t modified_ms;  // since 1970
+};
+
+struct FolderEntry {
+  std::string name;
+  FileKind kind;
+};
+
+/// What a path leads to, and the path itself when it is a link.
+Result<FileInfo> file_info(const std::string& path);
+Result<FileInfo> link_info(const std::string& path);
+
+/// Whether a path leads to anything, to a regular file, to a folder.
+bool exists(const std::string& path);
+bool is_file(const std::string& path);
+bool is_folder(const std::string& path);
+
+/// The entries in the order in which the system gives them, without "." and "..".
+Result<std::vector<FolderEntry>> list_folder(const std::string& path);
+
+/// Makes a folder and those above it; one that is there already is fine.
+Result<> create_folders(const std::string& path);
+
+/// Removes a file or a link.
+Result<> remove_file(const std::string& path);
+/// Removes a folder with all that is in it, or a file. Links are removed, not followed. Nothing
+/// there is fine.
+Result<> remove_tree(const std::string& path);
+
+constexpr size_t usual_read_limit = 256 << 20;
+
+/// The whole content of a regular file. Fails with kind too_large beyond `limit` bytes.
+Result<std::string> read_file(const std::string& path, size_t limit = usual_read_limit);
+
+/// Permissions of new files; the umask narrows the usual ones.
+constexpr unsigned usual_mode = 0666;
+constexpr unsigned secret_mode = 0600;
+
+/// Writes a file that must not exist yet, to the disk itself. A failure may leave a part of it.
+Result<> write_new_file_synced(const std::string& path, std::string_view content, unsigned mode = usual_mode);
+
+/// Replaces a whole file in one step, and makes missing folders. Whoever reads it, and whatever
+/// is killed when, finds the old content or the new. A link stays and its target is written. An
+/// existing file keeps its permissions; what is read-only or no regular file is refused.
+Result<> write_file(const std::string& path, std::string_view content, unsigned new_file_mode = usual_mode);
+
+}  // namespace corvid

@@ -1,0 +1,95 @@
+#include "os/file.h"
+
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "os/temporary_folder.h"
+
+namespace corvid {
+namespace {
+
+mode_t mode_of(const std::string& path) {
+  struct stat info{};
+  EXPECT_EQ(::lstat(path.c_str(), &info), 0);
+  return info.st_mode & 07777;
+}
+
+std::vector<std::string> names_in(const std::string& folder) {
+  std::vector<std::string> names;
+  const auto entries = list_folder(folder).value();
+  for (const auto& entry : entries) names.push_back(entry.name);
+  return names;
+}
+
+TEST(File, WritingKeepsLinksAndPermissions) {
+  const TemporaryFolder folder;
+  const std::string link = folder / "link", target = folder / "made/target";
+  ASSERT_EQ(::symlink("made/target", link.c_str()), 0);
+  ASSERT_TRUE(write_file(link, "new", secret_mode));
+  EXPECT_EQ(mode_of(target), 0600u);
+  ASSERT_EQ(::chmod(target.c_str(), 0751), 0);
+  ASSERT_TRUE(write_file(link, "replaced"));
+  EXPECT_EQ(mode_of(target), 0751u);
+  EXPECT_EQ(read_file(target), "replaced");
+  EXPECT_EQ(link_info(link)->kind, FileKind::link);
+  EXPECT_THAT(names_in(folder / "made"), testing::ElementsAre("target"));
+}
+
+TEST(File, RefusesWhatIsNoRegularFile) {
+  const TemporaryFolder folder;
+  const std::string pipe = folder / "pipe", loop = folder / "loop";
+  ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+  ASSERT_EQ(::symlink("loop", loop.c_str()), 0);
+  for (const auto& path : {pipe, loop, folder.path(), std::string(folder / "a") + '\0' + "b"}) {
+    EXPECT_FALSE(read_file(path)) << path;
+    EXPECT_FALSE(write_file(path, "x")) << path;
+  }
+  EXPECT_EQ(read_file(folder.path()).error().kind, ErrorKind::is_directory);
+  EXPECT_EQ(read_file(folder / "missing").error(),
+            (Error{"No such file or directory", ErrorKind::not_found}));
+  EXPECT_THAT(names_in(folder.path()), testing::UnorderedElementsAre("pipe", "loop"));
+}
+
+TEST(File, ReadsUpToTheLimit) {
+  const TemporaryFolder folder;
+  const std::string content(100'000, 'x');
+  ASSERT_TRUE(write_file(folder / "file", content));
+  EXPECT_EQ(read_file(folder / "file", content.size()), content);
+  EXPECT_EQ(read_file(folder / "file", content.size() - 1).error().kind, ErrorKind::too_large);
+  // Files that don't tell their size
+  EXPECT_THAT(read_file("/proc/self/status").value(), testing::HasSubstr("VmSize"));
+  EXPECT_EQ(read_file("/proc/self/status", 10).error().kind, ErrorKind::too_large);
+}
+
+TEST(File, AKilledWriterLeavesOldOrNewContent) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "file";
+  const size_t size = 1 << 20;
+  ASSERT_TRUE(write_file(path, std::string(size, 'a')));
+  const auto read_whole = [&] {
+    const std::string content = read_file(path).value();
+    EXPECT_EQ(content.size(), size);
+    EXPECT_EQ(content.find_first_not_of(content[0]), std::string::npos);
+    return content[0];
+  };
+  for (int round = 0; round < 10; ++round) {
+    const pid_t writer = ::fork();
+    if (writer == 0) {
+      ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+      for (char letter = 'a';; letter = letter == 'z' ? 'a' : letter + 1)
+        if (!write_file(path, std::string(size, letter))) ::_exit(1);
+    }
+    for (const char first = read_whole(); read_whole() == first;) {
+    }
+    ::kill(writer, SIGKILL);
+    ::waitpid(writer, nullptr, 0);
+    read_whole();
+  }
+}
+
+}  // namespace
+}  // namespace corvid

@@ -1,0 +1,232 @@
+#include "http/client.h"
+
+#include <dlfcn.h>
+#include <gmock/gmock.h>
+#include <netdb.h>
+
+#include <thread>
+
+#include "base/task.h"
+#include "http/proxy.h"
+#include "support/model_server.h"
+
+namespace {
+
+/// Fires when somebody looks up "slow.test". That look-up takes an hour.
+const corvid::CancelToken slow_look_up_began;
+
+}  // namespace
+
+// Takes the place of the C library's function, for libcurl as well: no test asks a real name server.
+extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints, addrinfo** result) {
+  using Function = decltype(&getaddrinfo);
+  static const auto real = reinterpret_cast<Function>(dlsym(RTLD_NEXT, "getaddrinfo"));
+  const std::string_view host = name ? name : "";
+  if (host == "slow.test") {
+    slow_look_up_began.cancel();
+    std::this_thread::sleep_for(std::chrono::hours(1));
+  }
+  return host.ends_with(".test") ? EAI_NONAME : real(name, service, hints, result);
+}
+
+namespace corvid::http {
+namespace {
+
+using namespace std::literals;
+using testing::AllOf;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+const CancelToken& never = CancelToken::none();
+
+// The developer's own proxy has no place here.
+const bool environment_is_clean = [] {
+  for (const char* name :
+       {"http_proxy", "HTTP_PROXY", "https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"})
+    unsetenv(name);
+  return !has_env_proxy();
+}();
+
+std::string error_of(const auto& result) {
+  return result ? "no error" : result.error().message;
+}
+
+TEST(Client, StreamsWhileTheServerStillSpeaks) {
+  test::Gate gate;
+  test::ModelServer server({.status = 201, .headers = {{"X-Reply", "a b"}}, .steps = {"one", gate, "two"}});
+  const auto body = std::make_shared<const std::string>(3'000'000, 'x');
+  auto response = send({.method = "POST",
+                        .url = server.url("/v1?a=b"),
+                        .headers = {{"X-Second", ""}, {"Accept", "text/plain"}, {"X-Second", "2"}},
+                        .body = body},
+                       never);
+  ASSERT_TRUE(response) << error_of(response);
+  EXPECT_EQ(response->status(), 201);
+  EXPECT_EQ(response->headers().get("x-reply"), "a b");
+  EXPECT_EQ(response->read(), "one");
+  gate.open();
+  EXPECT_EQ(response->read_all(100), "two");
+
+  const auto request = server.request(0);
+  EXPECT_EQ(request->method + " " + request->target, "POST /v1?a=b");
+  EXPECT_EQ(request->body, *body);
+  const std::string address = server.url("").substr(7);
+  EXPECT_THAT(request->header_lines, ElementsAre("Host: " + address, "X-Second:", "Accept: text/plain",
+                                                 "X-Second: 2", "Content-Length: 3000000"));
+}
+
+TEST(Client, RefusesHeadersThatWouldBreakTheRequestAndKeepsTheirValuesSecret) {
+  const auto response = send({.url = "http://127.0.0.1/", .headers = {{"X-Key", "secret\r\nX: y"}}}, never);
+  ASSERT_FALSE(response);
+  EXPECT_EQ(response.error().kind, ErrorKind::invalid);
+  EXPECT_THAT(response.error().message, AllOf(HasSubstr("X-Key"), Not(HasSubstr("secret"))));
+}
+
+// Callers decide by these phrases whether to try again.
+TEST(Client, NamesTheCauseOfAFailure) {
+  using test::Cut, test::Silence;
+  struct Case {
+    std::vector<test::Step> steps;
+    std::string phrase;
+  };
+  const std::vector<Case> cases{
+      {{Cut{}}, "connection lost"},
+      {{Cut{.reset = true}}, "connection lost"},
+      {{"begun", Cut{}}, "connection lost"},
+      {{"begun", Cut{.reset = true}}, "connection lost"},
+      {{Silence{}}, "timed out"},
+      {{"begun", Silence{}}, "timed out"},
+  };
+  const auto fetch = [](const std::string& url) {
+    auto response = send({.url = url, .request_timeout = 500ms, .idle_timeout = 500ms}, never);
+    return error_of(response ? response->read_all(100) : std::unexpected(response.error()));
+  };
+  for (const Case& each : cases) {
+    test::ModelServer server({.steps = each.steps});
+    EXPECT_THAT(fetch(server.url()), HasSubstr(each.phrase));
+  }
+  test::ModelServer server(test::Reply{});
+  server.refuse_connections();
+  EXPECT_THAT(fetch(server.url()), HasSubstr("connection refused"));
+  EXPECT_THAT(fetch("http://nobody.test/"), AllOf(HasSubstr("getaddrinfo"), HasSubstr("nobody.test")));
+  server.accept_connections();
+  EXPECT_EQ(fetch(server.url()), "no error");
+}
+
+TEST(Client, StopsAtOnceWhenCancelled) {
+  const auto cancelled_fetch = [](const std::string& url, std::function<void()> wait) {
+    const CancelToken token;
+    TaskGroup tasks;
+    tasks.start("canceller", [&] {
+      wait();
+      token.cancel();
+    });
+    auto response = send({.url = url}, token);
+    const auto body = response ? response->read_all(100) : std::unexpected(response.error());
+    return body.error().kind;
+  };
+  EXPECT_EQ(cancelled_fetch("http://slow.test/", [] { slow_look_up_began.sleep_for(30s); }),
+            ErrorKind::cancelled);
+
+  // Before the head, and in a silent body. They would hang if that look-up still held up the client.
+  for (const std::vector<test::Step>& steps :
+       {std::vector<test::Step>{test::Silence{}}, {"a", test::Silence{}}}) {
+    test::ModelServer server({.steps = steps});
+    EXPECT_EQ(cancelled_fetch(server.url(), [&] { server.request(0); }), ErrorKind::cancelled);
+    EXPECT_TRUE(server.request(0)->hung_up());
+  }
+}
+
+TEST(Client, MakesTheServerWaitForASlowReader) {
+  const size_t count = 2000;
+  test::ModelServer server({.steps = {test::Repeat{std::string(50'000, 'x'), count}}});
+  auto response = send({.url = server.url()}, never);
+  ASSERT_TRUE(response) << error_of(response);
+  EXPECT_TRUE(server.request(0)->stopped_reading());
+  EXPECT_LT(server.request(0)->bytes_sent(), 20'000'000);
+  size_t size = 0;
+  while (true) {
+    const auto piece = response->read();
+    ASSERT_TRUE(piece) << error_of(piece);
+    if (piece->empty()) break;
+    size += piece->size();
+  }
+  EXPECT_EQ(size, 50'000 * count);
+}
+
+TEST(Client, KeepsManyStreamsApart) {
+  constexpr size_t count = 100;
+  std::vector<test::Gate> gates(count);
+  test::ModelServer server([&](const test::RecordedRequest& request) {
+    const std::string name = request.target.substr(1);
+    return test::Reply{.steps = {"a" + name, gates[std::stoul(name)], test::Repeat{name + ",", 10'000}}};
+  });
+  std::vector<ClientResponse> responses;
+  for (size_t i = 0; i < count; ++i) {
+    auto response = send({.url = server.url("/" + std::to_string(i))}, never);
+    ASSERT_TRUE(response) << error_of(response);
+    responses.push_back(*std::move(response));
+  }
+  for (size_t i = count; i-- > 0;) {
+    EXPECT_EQ(responses[i].read(), "a" + std::to_string(i));
+    gates[i].open();
+  }
+  for (size_t i = 0; i < count; ++i) {
+    const std::string body = responses[i].read_all(1 << 20).value_or("");
+    EXPECT_EQ(body.size(), 10'000 * (std::to_string(i).size() + 1));
+    EXPECT_TRUE(body.ends_with("," + std::to_string(i) + ","));
+  }
+}
+
+TEST(Client, ReusesConnectionsUnlessAResponseWasLetGo) {
+  test::ModelServer server([](const test::RecordedRequest& request) {
+    if (request.target == "/endless") return test::Reply{.steps = {"a", test::Silence{}}};
+    return test::Reply{.steps = {"a"}};
+  });
+  for (const char* path : {"/", "/endless", "/"}) {
+    auto response = send({.url = server.url(path)}, never);
+    ASSERT_TRUE(response) << error_of(response);
+    EXPECT_EQ(response->read(), "a");
+    if (path == "/"sv) {
+      EXPECT_EQ(response->read(), "");
+    }
+  }
+  EXPECT_TRUE(server.request(1)->hung_up());
+  EXPECT_EQ(server.request(1)->connection, 0);
+  EXPECT_EQ(server.request(2)->connection, 1);
+}
+
+TEST(Client, FollowsRedirectsOnlyWhenAsked) {
+  test::ModelServer server([](const test::RecordedRequest& request) {
+    if (request.target == "/new") return test::Reply{.steps = {"here"}};
+    return test::Reply{.status = 302, .headers = {{"Location", "/new"}}, .steps = {"gone"}};
+  });
+  auto plain = send({.url = server.url()}, never);
+  EXPECT_EQ(plain->status(), 302);
+  EXPECT_EQ(plain->read_all(10), "gone");
+  auto followed = send({.method = "POST", .url = server.url(), .follow_redirects = true}, never);
+  EXPECT_EQ(followed->status(), 200);
+  EXPECT_EQ(followed->read_all(10), "here");
+  EXPECT_EQ(server.request(2)->method, "GET");
+}
+
+TEST(Client, TakesTheProxyInForceAndHidesItsPassword) {
+  test::ModelServer proxy({.headers = {{"Connection", "close"}}, .steps = {"through the proxy"}});
+  set_process_http_proxy("http://user:secret@" + proxy.url("").substr(7));
+  auto response = send({.url = "http://nobody.test/a"}, never);
+  proxy.refuse_connections();
+  const auto refused = send({.url = "http://somebody.test/"}, never);
+  set_process_http_proxy(std::nullopt);
+
+  ASSERT_TRUE(response) << error_of(response);
+  EXPECT_EQ(response->read_all(100), "through the proxy");
+  EXPECT_EQ(proxy.request(0)->target, "http://nobody.test/a");
+  EXPECT_EQ(proxy.request(0)->header("Proxy-Authorization"), "Basic dXNlcjpzZWNyZXQ=");
+  EXPECT_THAT(error_of(refused),
+              AllOf(HasSubstr("connection refused by the proxy"), Not(HasSubstr("secret"))));
+}
+
+}  // namespace
+}  // namespace corvid::http
