@@ -97,6 +97,16 @@ void TaskGroup::wait() {
   state_->finished.wait(lock, [this] { return state_->running == 0; });
 }
 
+bool TaskGroup::wait_for(std::chrono::nanoseconds timeout) {
+  std::unique_lock lock(state_->mutex);
+  return state_->finished.wait_for(lock, timeout, [this] { return state_->running == 0; });
+}
+
+void TaskGroup::leave_behind() {
+  cancel();
+  state_ = std::make_shared<State>();
+}
+
 size_t TaskGroup::running() const {
   std::lock_guard lock(state_->mutex);
   return state_->running;

@@ -26,7 +26,12 @@ class TaskGroup {
 
   /// Waits until no task runs. Tasks may start further ones meanwhile.
   void wait();
+  /// False when some still run after `timeout`.
+  bool wait_for(std::chrono::nanoseconds timeout);
   size_t running() const;
+  /// Cancels the token and forgets the tasks, which the destructor then doesn't wait for. Only for
+  /// a program about to end that can't wait: what the tasks use must live until then.
+  void leave_behind();
 
   const CancelToken& token() const { return token_; }
   void cancel() { token_.cancel(); }

@@ -7,6 +7,7 @@
 #include <unicode/unistr.h>
 
 #include <array>
+#include <charconv>
 
 namespace corvid {
 namespace {
@@ -98,6 +99,17 @@ std::string to_utf8(std::string_view bytes) {
   }
 }
 
+size_t unfinished_char_size(std::string_view bytes) {
+  for (size_t size = 1; size <= std::min<size_t>(bytes.size(), 3); ++size) {
+    const std::string_view end = bytes.substr(bytes.size() - size);
+    if (is_continuation(end[0])) continue;
+    const auto lead = static_cast<unsigned char>(end[0]);
+    const Sequence sequence = read_sequence(end);
+    return lead >= 0xC2 && lead <= 0xF4 && !sequence.valid && sequence.length == size ? size : 0;
+  }
+  return 0;
+}
+
 size_t count_chars(std::string_view text) {
   return static_cast<size_t>(std::ranges::count_if(text, [](char byte) { return !is_continuation(byte); }));
 }
@@ -155,6 +167,15 @@ std::string to_lower_ascii(std::string_view text) {
 
 bool equals_ignoring_ascii_case(std::string_view a, std::string_view b) {
   return std::ranges::equal(a, b, {}, lower, lower);
+}
+
+std::optional<uint64_t> parse_unsigned(std::string_view text) {
+  if (text.starts_with('+')) text.remove_prefix(1);
+  uint64_t number = 0;
+  const char* end = text.data() + text.size();
+  const auto [stop, code] = std::from_chars(text.data(), end, number);
+  if (code != std::errc() || stop != end) return std::nullopt;
+  return number;
 }
 
 std::vector<std::string_view> split(std::string_view text, char separator) {
@@ -263,6 +284,13 @@ std::string sha256_hex(std::string_view bytes) {
   SHA256(reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size(),
          reinterpret_cast<unsigned char*>(digest.data()));
   return hex_encode_lower(digest);
+}
+
+std::string sha1(std::string_view bytes) {
+  std::string digest(SHA_DIGEST_LENGTH, '\0');
+  SHA1(reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size(),
+       reinterpret_cast<unsigned char*>(digest.data()));
+  return digest;
 }
 
 bool equals_in_constant_time(std::string_view a, std::string_view b) {

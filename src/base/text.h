@@ -15,6 +15,8 @@ inline bool is_utf8(std::string_view bytes) {
 }
 /// Replaces each bad sequence by U+FFFD, to show what isn't text.
 std::string to_utf8(std::string_view bytes);
+/// How many bytes at the end begin a character whose rest may still arrive.
+size_t unfinished_char_size(std::string_view bytes);
 
 /// Number of characters (code points).
 size_t count_chars(std::string_view text);
@@ -30,6 +32,9 @@ std::string_view trim(std::string_view text);
 std::string to_lower(std::string_view text);
 std::string to_lower_ascii(std::string_view text);
 bool equals_ignoring_ascii_case(std::string_view a, std::string_view b);
+
+/// Decimal digits after one "+" at most; nothing for anything else and for what 64 bits can't hold.
+std::optional<uint64_t> parse_unsigned(std::string_view text);
 
 /// The pieces between separators; always one more than there are separators.
 std::vector<std::string_view> split(std::string_view text, char separator);
@@ -48,6 +53,8 @@ std::string base64_encode(std::string_view bytes);
 std::optional<std::string> base64_decode(std::string_view text);
 
 std::string sha256_hex(std::string_view bytes);
+/// The 20 bytes themselves. Not safe against forgery: only for protocols that ask for it.
+std::string sha1(std::string_view bytes);
 /// Takes the same time wherever two texts of one length differ.
 bool equals_in_constant_time(std::string_view a, std::string_view b);
 

@@ -7,8 +7,6 @@ namespace corvid::http {
 namespace {
 
 bool is_json_type(std::string_view content_type) {
-  const auto printable = [](char byte) { return byte == '\t' || (byte >= ' ' && byte <= '~'); };
-  if (!std::ranges::all_of(content_type, printable)) return false;
   const std::string type = to_lower_ascii(trim(content_type.substr(0, content_type.find(';'))));
   if (type.find_first_of(" \t,") != std::string::npos) return false;
   return type == "application/json" || (type.starts_with("application/") && type.ends_with("+json"));
@@ -69,7 +67,7 @@ std::optional<size_t> cut_surplus(Json& json, std::string_view text, std::span<c
 
 Result<void, Refusal> body_detail::read(const Request& request, const Codec& codec,
                                         std::span<const Field> fields, void* value) {
-  if (!is_json_type(request.headers.get("Content-Type")))
+  if (!is_json_type(request.headers.find_text("Content-Type").value_or("")))
     return std::unexpected(Refusal{415, "Expected request with `Content-Type: application/json`"});
 
   const std::string_view text = request.body;
@@ -86,14 +84,6 @@ Result<void, Refusal> body_detail::read(const Request& request, const Codec& cod
   if (surplus)
     return refuse_syntax(fmt::format("trailing characters at {}", describe_position(text, *surplus + 1)));
   return {};
-}
-
-Refusal body_too_large() {
-  return {413, "Failed to buffer the request body: length limit exceeded"};
-}
-
-Refusal body_unreadable(std::string_view cause) {
-  return {400, fmt::format("Failed to buffer the request body: {}", cause)};
 }
 
 }  // namespace corvid::http

@@ -1,10 +1,11 @@
 // Reads the JSON body of a request into a record. A route needs one line:
 //
 //   const auto body = TRY_OR_ANSWER(http::read_body<MoveBody>(request));
+//
+// A route that answers refusals in a form of its own makes it from the Refusal.
 #pragma once
 
 #include <span>
-#include <string_view>
 
 #include "base/record.h"
 #include "http/refusal.h"
@@ -27,9 +28,5 @@ Result<T, Refusal> read_body(const Request& request) {
   if (!result) return std::unexpected(std::move(result).error());
   return value;
 }
-
-/// For whoever collects the body: it is beyond the limit, or couldn't be read to its end.
-Refusal body_too_large();
-Refusal body_unreadable(std::string_view cause);
 
 }  // namespace corvid::http

@@ -15,6 +15,13 @@ std::string_view Headers::get(std::string_view name) const {
   return value ? std::string_view(*value) : std::string_view();
 }
 
+std::optional<std::string_view> Headers::find_text(std::string_view name) const {
+  const std::string* value = find(name);
+  const auto printable = [](char byte) { return byte == '\t' || (byte >= ' ' && byte <= '~'); };
+  if (!value || !std::ranges::all_of(*value, printable)) return std::nullopt;
+  return *value;
+}
+
 void Headers::set(std::string_view name, std::string value) {
   const auto named = [&](const Item& item) { return equals_ignoring_ascii_case(item.first, name); };
   const auto first = std::ranges::find_if(items_, named);

@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -10,6 +11,10 @@
 
 #include "base/cancel.h"
 #include "base/json.h"
+
+namespace corvid {
+class Descriptor;  // os/descriptor.h
+}
 
 namespace corvid::http {
 
@@ -27,6 +32,9 @@ class Headers {
   const std::string* find(std::string_view name) const;
   /// The first value, or an empty text.
   std::string_view get(std::string_view name) const;
+  /// The first value, unless it holds anything but printable ASCII and tabs. For headers that must
+  /// be read: such a one counts as missing.
+  std::optional<std::string_view> find_text(std::string_view name) const;
   bool has(std::string_view name) const { return find(name) != nullptr; }
   /// Replaces all values of that name.
   void set(std::string_view name, std::string value);
@@ -55,8 +63,8 @@ struct Request {
   CancelToken gone;
 };
 
-/// Writes a body of unknown length. Each call waits for a slow client; false when the client has
-/// gone or the server stops, and the handler should then return.
+/// Writes a body of unknown length. Each call waits for a slow client; false when the connection is
+/// over, and the handler should then return.
 class BodyWriter {
  public:
   virtual ~BodyWriter() = default;
@@ -73,7 +81,7 @@ struct StaticBody {
 };
 /// Part of an open file, sent without holding it in memory.
 struct FileBody {
-  std::shared_ptr<const int> descriptor;  // its last holder closes it
+  std::shared_ptr<const Descriptor> descriptor;
   uint64_t offset = 0;
   uint64_t length = 0;
 };

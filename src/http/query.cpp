@@ -1,7 +1,5 @@
 #include "http/query.h"
 
-#include <charconv>
-
 #include "base/text.h"
 
 namespace corvid::http::query_detail {
@@ -10,13 +8,11 @@ namespace {
 template <class T>
 Result<> read_number(std::string_view text, void* value) {
   if (text.empty()) return fail("cannot parse integer from empty string");
-  if (text.starts_with('+')) text.remove_prefix(1);
-  T number = 0;
-  const char* end = text.data() + text.size();
-  const auto [stop, code] = std::from_chars(text.data(), end, number);
-  if (code == std::errc::result_out_of_range) return fail("number too large to fit in target type");
-  if (code != std::errc() || stop != end) return fail("invalid digit found in string");
-  *static_cast<std::optional<T>*>(value) = number;
+  const auto number = parse_unsigned(text);
+  if (!number && (text == "+" || text.find_first_not_of("0123456789", text.starts_with('+')) != text.npos))
+    return fail("invalid digit found in string");
+  if (!number || !std::in_range<T>(*number)) return fail("number too large to fit in target type");
+  *static_cast<std::optional<T>*>(value) = static_cast<T>(*number);
   return {};
 }
 

@@ -44,9 +44,9 @@ class Server {
   /// on undisturbed. Waits for their end. False when some are still open after `grace`.
   bool drain(std::chrono::milliseconds grace);
 
-  /// Fires every request's token, and cuts the connections that are still open after `grace`.
-  /// False when a handler ignores its token: it is left behind, and what it uses must live until
-  /// the process ends.
+  /// Fires every request's token. Handlers may still write their last words until `grace` is over;
+  /// then the connections are cut. False when a handler ignores even that: it is left behind, and
+  /// what it uses must live until the process ends.
   bool stop(std::chrono::milliseconds grace);
 
  private:

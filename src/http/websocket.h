@@ -36,4 +36,11 @@ class WebSocket {
 /// a handler does when something must not happen for such a request.
 std::optional<Response> refuse_upgrade(const Request& request);
 
+// For the server.
+
+/// What answers the client's key in the upgrade.
+std::string accept_key(std::string_view key);
+class Duplex;
+std::unique_ptr<WebSocket> make_websocket(Duplex& duplex, size_t message_limit);
+
 }  // namespace corvid::http

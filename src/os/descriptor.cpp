@@ -21,4 +21,18 @@ Result<> write_all(const Descriptor& descriptor, std::string_view bytes) {
   return {};
 }
 
+Result<size_t> read_at(const Descriptor& descriptor, uint64_t offset, std::span<char> buffer) {
+  size_t done = 0;
+  while (done < buffer.size()) {
+    const ssize_t count =
+        ::pread(descriptor.get(), buffer.data() + done, buffer.size() - done, offset + done);
+    if (count == 0) break;
+    if (count > 0)
+      done += count;
+    else if (errno != EINTR)
+      return fail_system();
+  }
+  return done;
+}
+
 }  // namespace corvid

@@ -1,6 +1,8 @@
 // A file descriptor that closes itself.
 #pragma once
 
+#include <cstdint>
+#include <span>
 #include <string_view>
 #include <utility>
 
@@ -32,5 +34,8 @@ class Descriptor {
 
 /// Writes everything, for descriptors that block.
 Result<> write_all(const Descriptor& descriptor, std::string_view bytes);
+
+/// Reads from a place in a file, whatever was read before. Fewer bytes than asked for only at its end.
+Result<size_t> read_at(const Descriptor& descriptor, uint64_t offset, std::span<char> buffer);
 
 }  // namespace corvid

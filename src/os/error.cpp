@@ -5,42 +5,30 @@
 namespace corvid {
 namespace {
 
-ErrorKind kind_of(int code) {
-  switch (code) {
-    case ENOENT:
-      return ErrorKind::not_found;
-    case EEXIST:
-      return ErrorKind::exists;
-    case EACCES:
-    case EPERM:
-      return ErrorKind::permission_denied;
-    case ENOTDIR:
-      return ErrorKind::not_directory;
-    case EISDIR:
-      return ErrorKind::is_directory;
-    case EINVAL:
-    case ENAMETOOLONG:
-    case ELOOP:
-      return ErrorKind::invalid;
-    case ENOSYS:
-    case ENOTSUP:
-      return ErrorKind::not_supported;
-    case EBUSY:
-    case ETXTBSY:
-      return ErrorKind::busy;
-    case EFBIG:
-      return ErrorKind::too_large;
-    case ETIMEDOUT:
-      return ErrorKind::timed_out;
-    default:
-      return ErrorKind::other;
-  }
-}
+constexpr std::pair<int, ErrorKind> kinds[] = {
+    {ENOENT, ErrorKind::not_found},
+    {EEXIST, ErrorKind::exists},
+    {EACCES, ErrorKind::permission_denied},
+    {EPERM, ErrorKind::permission_denied},
+    {ENOTDIR, ErrorKind::not_directory},
+    {EISDIR, ErrorKind::is_directory},
+    {EINVAL, ErrorKind::invalid},
+    {ENAMETOOLONG, ErrorKind::invalid},
+    {ELOOP, ErrorKind::invalid},
+    {ENOSYS, ErrorKind::not_supported},
+    {ENOTSUP, ErrorKind::not_supported},
+    {EBUSY, ErrorKind::busy},
+    {EADDRINUSE, ErrorKind::busy},
+    {ETXTBSY, ErrorKind::busy},
+    {EFBIG, ErrorKind::too_large},
+    {ETIMEDOUT, ErrorKind::timed_out},
+};
 
 }  // namespace
 
 Error system_error(int code) {
-  return {std::generic_category().message(code), kind_of(code)};
+  const auto row = std::ranges::find(kinds, code, &std::pair<int, ErrorKind>::first);
+  return {std::generic_category().message(code), row == std::end(kinds) ? ErrorKind::other : row->second};
 }
 
 }  // namespace corvid

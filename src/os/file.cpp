@@ -8,7 +8,6 @@
 #include <filesystem>
 
 #include "base/ids.h"
-#include "os/descriptor.h"
 #include "os/error.h"
 #include "os/path.h"
 
@@ -132,16 +131,20 @@ Result<> remove_tree(const std::string& path) {
   return {};
 }
 
-Result<std::string> read_file(const std::string& path, size_t limit) {
+Result<OpenFile> open_file(const std::string& path) {
   // Non-blocking, or a pipe that nobody writes to would hold the caller.
-  const Descriptor file(::open(system_path(path), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+  Descriptor file(::open(system_path(path), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
   struct stat info;
   if (!file || ::fstat(file.get(), &info) != 0) return fail_system();
   TRY(require_regular(info.st_mode));
+  return OpenFile{std::move(file), static_cast<uint64_t>(info.st_size)};
+}
+
+Result<std::string> read_file(const std::string& path, size_t limit) {
+  const auto [file, expected] = TRY(open_file(path));
   const auto refuse = [](size_t size) {
     return fail(ErrorKind::too_large, "File too large: {} bytes", size);
   };
-  const size_t expected = info.st_size;
   if (expected > limit) return refuse(expected);
   std::string content;
   size_t room = expected + 1;  // one more, to see the end

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/result.h"
+#include "os/descriptor.h"
 
 namespace corvid {
 
@@ -43,6 +44,13 @@ Result<> remove_file(const std::string& path);
 /// Removes a folder with all that is in it, or a file. Links are removed, not followed. Nothing
 /// there is fine.
 Result<> remove_tree(const std::string& path);
+
+struct OpenFile {
+  Descriptor descriptor;
+  uint64_t size;  // when it was opened
+};
+/// Opens a regular file for reading.
+Result<OpenFile> open_file(const std::string& path);
 
 constexpr size_t usual_read_limit = 256 << 20;
 

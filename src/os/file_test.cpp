@@ -28,7 +28,7 @@ std::vector<std::string> names_in(const std::string& folder) {
 TEST(File, WritingKeepsLinksAndPermissions) {
   const TemporaryFolder folder;
   const std::string link = folder / "link", target = folder / "made/target";
-  ASSERT_EQ(::symlink("made/target", link.c_str()), 0);
+  folder.link("made/target", "link");
   ASSERT_TRUE(write_file(link, "new", secret_mode));
   EXPECT_EQ(mode_of(target), 0600u);
   ASSERT_EQ(::chmod(target.c_str(), 0751), 0);
@@ -43,7 +43,7 @@ TEST(File, RefusesWhatIsNoRegularFile) {
   const TemporaryFolder folder;
   const std::string pipe = folder / "pipe", loop = folder / "loop";
   ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
-  ASSERT_EQ(::symlink("loop", loop.c_str()), 0);
+  folder.link("loop", "loop");
   for (const auto& path : {pipe, loop, folder.path(), std::string(folder / "a") + '\0' + "b"}) {
     EXPECT_FALSE(read_file(path)) << path;
     EXPECT_FALSE(write_file(path, "x")) << path;

@@ -1,7 +1,6 @@
 #include "os/path.h"
 
 #include <gmock/gmock.h>
-#include <unistd.h>
 
 #include "os/temporary_folder.h"
 
@@ -42,12 +41,9 @@ TEST(Path, ContainmentComparesWholeNames) {
 TEST(Path, ResolvesToThePlaceThatTheSystemWouldOpen) {
   const TemporaryFolder folder;
   ASSERT_TRUE(create_folders(folder / "real/deep"));
-  const auto link = [&](const char* target, const char* name) {
-    ASSERT_EQ(::symlink(target, (folder / name).c_str()), 0);
-  };
-  link("real/deep", "link");
-  link("../new", "real/dangling");
-  link("loop", "loop");
+  folder.link("real/deep", "link");
+  folder.link("../new", "real/dangling");
+  folder.link("loop", "loop");
   const std::pair<std::string, std::string> cases[] = {
       {"link", "real/deep"},
       {"link/../x", "real/x"},  // not "x": the parent of what the link leads to

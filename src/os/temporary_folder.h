@@ -1,6 +1,7 @@
 // A folder for one test, removed with all that is in it.
 #pragma once
 
+#include <filesystem>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -25,6 +26,11 @@ class TemporaryFolder {
   /// Without links in it.
   const std::string& path() const { return path_; }
   std::string operator/(std::string_view name) const { return join_path(path_, name); }
+
+  /// Makes a link; a relative target is taken from the link's own folder.
+  void link(const std::string& target, std::string_view name) const {
+    std::filesystem::create_symlink(target, *this / name);
+  }
 
  private:
   const std::string path_ = absolute_normalized_path("/tmp/corvid-test-" + random_hex(16));

@@ -1,0 +1,511 @@
+#include "http/connection.h"
+
+#include <boost/asio/buffer.hpp>
+#include <boost/asio/post.hpp>
+
+#include "base/json.h"
+#include "base/log.h"
+#include "http/websocket.h"
+#include "os/socket.h"
+
+namespace corvid::http {
+namespace {
+
+namespace asio = boost::asio;
+using namespace std::chrono_literals;
+
+constexpr std::string_view log_target = "http::server";
+
+constexpr auto idle_time = 75s;       // between two requests
+constexpr auto head_time = 30s;       // from a request's first byte to the end of its head
+constexpr auto body_silence = 60s;    // while a body arrives
+constexpr auto stream_silence = 15s;  // until an event stream sends a comment
+constexpr auto linger_silence = 5s;   // while what a client still sends is dropped
+constexpr auto linger_time = 30s;
+
+// What a client may send ahead of its turn, and the longest line between two chunks.
+constexpr size_t input_limit = 64 << 10;
+// Sent at a stretch before other connections of the thread have their turn.
+constexpr size_t turn_size = 1 << 20;
+
+class StreamWriter : public BodyWriter {
+ public:
+  StreamWriter(Duplex& duplex, bool chunked) : duplex_(duplex), chunked_(chunked) {}
+
+  bool write(std::string_view bytes) override {
+    if (!chunked_) return duplex_.write({bytes}, CancelToken::none());
+    if (bytes.empty()) return true;  // an empty chunk would end the body
+    return duplex_.write({fmt::format("{:x}\r\n", bytes.size()), bytes, "\r\n"}, CancelToken::none());
+  }
+
+ private:
+  Duplex& duplex_;
+  const bool chunked_;
+};
+
+Response error_answer(std::string_view cause) {
+  std::string body = R"({"error":)";
+  append_json_string(body, fmt::format("blocking task failed: {}", cause));
+  return {500, {{"Content-Type", "application/json"}}, body += '}'};
+}
+
+int64_t milliseconds_since(Connection::Clock::time_point start) {
+  return std::chrono::duration_cast<std::chrono::milliseconds>(Connection::Clock::now() - start).count();
+}
+
+// A handler's exception ends its request, never the thread.
+template <class Function>
+auto answer_exceptions(Function&& function) -> decltype(function()) {
+  try {
+    return function();
+  } catch (const std::exception& error) {
+    return error_answer(error.what());
+  } catch (...) {
+    return error_answer("unknown exception");
+  }
+}
+
+}  // namespace
+
+Connection::Connection(ServerCore& core, IoThread& thread, asio::ip::tcp::socket socket)
+    : core_(core),
+      thread_(thread),
+      socket_(std::move(socket)),
+      gone_(request_.gone),
+      reader_(request_, core.options.body_limit) {
+  core_.open.add();
+}
+
+Connection::~Connection() {
+  core_.open.remove();
+}
+
+void Connection::start() {
+  thread_.add(this);
+  if (core_.draining) return close();
+  Error ignored;
+  socket_.non_blocking(true, ignored);
+  set_deadline(idle_time);
+  receive();
+}
+
+void Connection::close_if_idle() {
+  if (state_ == State::reading && !reader_.started()) close();
+}
+
+void Connection::stop() {
+  if (state_ == State::answering)
+    gone_.cancel();
+  else
+    close();
+}
+
+void Connection::close() {
+  if (state_ == State::closed) return;
+  state_ = State::closed;
+  deadline_ = Clock::time_point::max();
+  thread_.remove(this);
+  Error ignored;
+  socket_.close(ignored);
+  if (duplex_) duplex_->end();
+  gone_.cancel();
+}
+
+void Connection::set_deadline(Clock::duration time) {
+  deadline_ = Clock::now() + time;
+  thread_.watch(deadline_);
+}
+
+Connection::Clock::time_point Connection::check_deadline(Clock::time_point now) {
+  if (now < deadline_) return deadline_;
+  if (state_ == State::answering && !is_websocket_)
+    send_keep_alive();
+  else
+    close();
+  return deadline_;
+}
+
+// Reading
+
+void Connection::receive() {
+  if (receiving_ || input_ended_ || state_ == State::closed) return;
+  if (state_ == State::answering && (is_websocket_ ? duplex_->full() : input_.size() >= input_limit)) return;
+  receiving_ = true;
+  socket_.async_read_some(asio::buffer(landing_),
+                          [self = shared_from_this()](const Error& error, size_t size) {
+                            self->receiving_ = false;
+                            self->received(error, size);
+                          });
+}
+
+void Connection::received(const Error& error, size_t size) {
+  if (state_ == State::closed) return;
+  if (error) return input_over();
+  const std::string_view bytes(landing_.data(), size);
+  if (state_ == State::lingering) {
+    set_deadline(std::min<Clock::duration>(linger_silence, linger_end_ - Clock::now()));
+  } else if (is_websocket_) {
+    duplex_->put(bytes);
+  } else {
+    input_ += bytes;
+    read_requests();
+  }
+  receive();
+}
+
+void Connection::input_over() {
+  input_ended_ = true;
+  // A client that has closed only its sending half still gets an answer that doesn't take long.
+  if (state_ == State::answering && !duplex_) return gone_.cancel();
+  close();
+}
+
+void Connection::read_requests() {
+  if (reading_requests_) return;  // the loop below goes on by itself
+  reading_requests_ = true;
+  while (state_ == State::reading && read_request()) {
+  }
+  reading_requests_ = false;
+  input_.erase(0, std::exchange(used_, 0));
+  if (state_ != State::reading || !reader_.started()) return;
+  if (reader_.head_complete())
+    set_deadline(body_silence);
+  else if (!std::exchange(in_request_, true))
+    set_deadline(head_time);
+}
+
+// Takes the next step. False when it needs more input for it.
+bool Connection::read_request() {
+  using Event = RequestReader::Event;
+  std::string_view rest = std::string_view(input_).substr(used_);
+  const Event event = reader_.read(rest);
+  used_ = input_.size() - rest.size();
+  switch (event) {
+    case Event::need_more:
+      if (rest.size() <= input_limit) return false;
+      [[fallthrough]];
+    case Event::malformed:
+      refuse(400, "The request is malformed");
+      return true;
+    case Event::head_too_large:
+      refuse(431, "The request's header fields are too large");
+      return true;
+    case Event::body_too_large:
+      refuse(413, "Failed to buffer the request body: length limit exceeded");
+      return true;
+    case Event::head:
+      judge_head();
+      return true;
+    case Event::done:
+      handle();
+      return true;
+  }
+  return false;
+}
+
+void Connection::judge_head() {
+  answer_start_ = Clock::now();
+  log_request();
+  if (core_.options.admit) {
+    auto refusal = answer_exceptions([&] { return core_.options.admit(request_); });
+    if (refusal) {
+      begin_answer();
+      return answer(*std::move(refusal));
+    }
+  }
+  const bool waits = reader_.expects_continue() && !reader_.body_complete() && used_ == input_.size();
+  if (!waits || reader_.body_too_large()) return;
+  // Nothing else is being sent, so this fits into the socket unless the client reads nothing at all.
+  static constexpr std::string_view go_on = "HTTP/1.1 100 Continue\r\n\r\n";
+  Error error;
+  if (socket_.write_some(asio::buffer(go_on), error) != go_on.size()) close();
+}
+
+void Connection::refuse(int status, std::string text) {
+  if (!reader_.head_complete()) answer_start_ = Clock::now();
+  begin_answer();
+  answer(text_response(status, std::move(text)));
+}
+
+// Answering
+
+void Connection::begin_answer() {
+  state_ = State::answering;
+  deadline_ = Clock::time_point::max();  // handlers and slow readers take the time they need
+}
+
+void Connection::handle() {
+  begin_answer();
+  if (core_.options.immediate && core_.options.immediate(request_)) return answer(call_handler());
+  run_on_pool("http handler", [this] {
+    asio::post(thread_.context(), [self = shared_from_this(), response = call_handler()]() mutable {
+      self->answer(std::move(response));
+    });
+  });
+}
+
+Response Connection::call_handler() {
+  return answer_exceptions([&] { return core_.options.handle(request_); });
+}
+
+void Connection::run_on_pool(const char* name, std::move_only_function<void()> work) {
+  core_.handlers.start(
+      name, [core = core_.shared_from_this(), self = shared_from_this(), work = std::move(work)]() mutable {
+        work();
+        work = nullptr;
+        self = nullptr;  // dies before what it lives in
+      });
+}
+
+void Connection::answer(Response response) {
+  if (state_ == State::closed) return;
+  response_ = std::move(response);
+  if (std::holds_alternative<WebSocketBody>(response_.body)) {
+    if (auto refusal = refuse_upgrade(request_))
+      response_ = *std::move(refusal);
+    else
+      return start_websocket();
+  }
+  keep_alive_ = reader_.body_complete() && reader_.keep_alive() && !input_ended_ && !core_.draining;
+  const HeadOptions options = prepare_body();
+  output_.clear();
+  if (!append_head(output_, response_, options)) {
+    log_error(log_target, "A response's header field held a line break", {{"path", request_.path}});
+    return answer(error_answer("invalid header field"));
+  }
+  log_answer();
+  output_left_ = output_;
+  if (options.framing >= Framing::chunks && request_.method != "HEAD") start_stream();
+  send();
+}
+
+// Lays out what follows the head.
+HeadOptions Connection::prepare_body() {
+  HeadOptions options{.keep_alive = keep_alive_, .http_1_0 = reader_.http_1_0(), .date = thread_.date()};
+  body_left_ = {};
+  file_left_ = {};
+  const auto& body = response_.body;
+  if (response_.status == 204 || response_.status == 304) return options;
+  options.framing = Framing::length;
+  if (const auto* text = std::get_if<std::string>(&body)) body_left_ = *text;
+  if (const auto* text = std::get_if<std::shared_ptr<const std::string>>(&body)) body_left_ = **text;
+  if (const auto* bytes = std::get_if<StaticBody>(&body)) body_left_ = bytes->bytes;
+  if (const auto* file = std::get_if<FileBody>(&body)) file_left_ = *file;
+  options.length = body_left_.size() + file_left_.length;
+  if (std::holds_alternative<StreamBody>(body)) {
+    options.framing = options.http_1_0 ? Framing::until_close : Framing::chunks;
+    if (options.http_1_0) options.keep_alive = keep_alive_ = false;
+  }
+  if (request_.method == "HEAD") {
+    body_left_ = {};
+    file_left_ = {};
+  }
+  return options;
+}
+
+void Connection::start_stream() {
+  auto write = std::move(std::get<StreamBody>(response_.body).write);
+  chunked_ = !reader_.http_1_0();
+  run_duplex([write = std::move(write), chunked = chunked_](Duplex& duplex) {
+    StreamWriter writer(duplex, chunked);
+    write(writer);
+  });
+}
+
+void Connection::start_websocket() {
+  is_websocket_ = true;
+  keep_alive_ = chunked_ = false;
+  auto body = std::move(std::get<WebSocketBody>(response_.body));
+  response_.status = 101;
+  response_.headers.set("Upgrade", "websocket");
+  response_.headers.set("Sec-WebSocket-Accept", accept_key(request_.headers.get("Sec-WebSocket-Key")));
+  output_.clear();
+  append_head(output_, response_, {.date = thread_.date()});
+  output_left_ = output_;
+  log_answer();
+  run_duplex(
+      [body = std::move(body)](Duplex& duplex) { body.serve(*make_websocket(duplex, body.message_limit)); });
+  duplex_->put(std::string_view(input_).substr(std::exchange(used_, input_.size())));
+  send();
+}
+
+// Gives the handler a thread on which it may read and write until it is done.
+void Connection::run_duplex(std::function<void(Duplex&)> work) {
+  duplex_ = std::make_shared<Duplex>(
+      [this] { asio::post(thread_.context(), [self = shared_from_this()] { self->woken(); }); });
+  run_on_pool("http stream", [duplex = duplex_, work = std::move(work)]() mutable {
+    try {
+      work(*duplex);
+      work = nullptr;  // it may use the request, which goes with the end of the answer
+      duplex->finish();
+    } catch (const std::exception& error) {
+      log_error(log_target, "A stream ended by an exception", {{"error", error.what()}});
+      duplex->abort();
+    }
+  });
+}
+
+void Connection::finish_answer() {
+  log_end();
+  const bool was_websocket = std::exchange(is_websocket_, false);
+  response_ = {};
+  duplex_ = nullptr;
+  if (!reader_.body_complete() || was_websocket) return linger();
+  if (!keep_alive_ || input_ended_ || core_.draining) return close();
+  reader_.reset();
+  request_.gone = gone_;
+  in_request_ = false;
+  state_ = State::reading;
+  set_deadline(idle_time);
+  if (reading_requests_) return;
+  read_requests();
+  receive();
+}
+
+// Closing at once would make the system throw away the answer while the client is still sending.
+void Connection::linger() {
+  if (input_ended_) return close();
+  state_ = State::lingering;
+  Error ignored;
+  socket_.shutdown(socket_.shutdown_send, ignored);
+  linger_end_ = Clock::now() + linger_time;
+  set_deadline(linger_silence);
+  input_ = {};
+  used_ = 0;
+  receive();
+}
+
+// Sending
+
+// The handler has written, read or returned.
+void Connection::woken() {
+  if (state_ != State::answering || !duplex_) return;
+  receive();
+  if (is_websocket_ && duplex_->state() != Duplex::State::open) set_deadline(linger_silence);
+  if (!sending_) send();
+}
+
+// Sends until nothing is left or the socket is full.
+void Connection::send() {
+  size_t turn = turn_size;
+  while (state_ == State::answering && send_bytes(turn) && send_file(turn) && next_output()) {
+  }
+}
+
+bool Connection::send_bytes(size_t& turn) {
+  while (!output_left_.empty() || !body_left_.empty()) {
+    if (turn == 0) return send_later();
+    const std::array buffers{asio::const_buffer(output_left_.data(), output_left_.size()),
+                             asio::const_buffer(body_left_.data(), body_left_.size())};
+    Error error;
+    const size_t sent = socket_.write_some(buffers, error);
+    if (error) return send_after(error);
+    const size_t of_output = std::min(sent, output_left_.size());
+    output_left_.remove_prefix(of_output);
+    body_left_.remove_prefix(sent - of_output);
+    turn -= std::min(turn, sent);
+  }
+  return true;
+}
+
+bool Connection::send_file(size_t& turn) {
+  while (file_left_.length > 0) {
+    if (turn == 0) return send_later();
+    const int64_t sent = corvid::send_file(socket_.native_handle(), *file_left_.descriptor, file_left_.offset,
+                                           std::min<uint64_t>(file_left_.length, turn));
+    if (sent < 0) return send_after(Error(errno, boost::system::system_category()));
+    if (sent == 0) {
+      log_warn(log_target, "A file became shorter while it was sent", {{"path", request_.path}});
+      close();
+      return false;
+    }
+    file_left_.offset += sent;
+    file_left_.length -= sent;
+    turn -= sent;
+  }
+  return true;
+}
+
+// Lets other connections have their turn.
+bool Connection::send_later() {
+  sending_ = true;
+  asio::post(thread_.context(), [self = shared_from_this()] {
+    self->sending_ = false;
+    self->send();
+  });
+  return false;
+}
+
+// Waits for a slow client; gives up when it has gone.
+bool Connection::send_after(const Error& error) {
+  if (error != asio::error::would_block && error != asio::error::interrupted) {
+    close();
+    return false;
+  }
+  sending_ = true;
+  socket_.async_wait(socket_.wait_write, [self = shared_from_this()](const Error&) {
+    self->sending_ = false;
+    self->send();
+  });
+  return false;
+}
+
+// When all has been sent: lays out what comes next. False when there is nothing now.
+bool Connection::next_output() {
+  if (!duplex_) {
+    finish_answer();
+    return false;
+  }
+  const Duplex::State state = duplex_->state();  // asked first, or the last bytes could be missed
+  if (duplex_->take(output_)) {
+    output_left_ = output_;
+    return true;
+  }
+  if (state == Duplex::State::open) {
+    const auto* stream = std::get_if<StreamBody>(&response_.body);
+    if (stream && stream->keep_alive) set_deadline(stream_silence);
+    return false;
+  }
+  if (state == Duplex::State::cut_short && !is_websocket_) {
+    close();  // without the last chunk, so that the client notices
+    return false;
+  }
+  duplex_ = nullptr;
+  if (chunked_) output_left_ = "0\r\n\r\n";
+  return true;
+}
+
+void Connection::send_keep_alive() {
+  set_deadline(stream_silence);
+  if (sending_) return;  // the client is slow, not idle
+  output_left_ = chunked_ ? "3\r\n:\n\n\r\n" : ":\n\n";
+  send();
+}
+
+// Records. Only the path is told: a query can hold a secret.
+
+void Connection::log_request() const {
+  if (!log_enabled(LogLevel::debug, log_target)) return;
+  log_debug(log_target, "request",
+            {{"method", request_.method},
+             {"path", request_.path},
+             {"version", reader_.http_1_0() ? "HTTP/1.0" : "HTTP/1.1"}});
+}
+
+void Connection::log_answer() const {
+  const LogLevel level = response_.status >= 500 ? LogLevel::error : LogLevel::debug;
+  if (!log_enabled(level, log_target)) return;
+  log(level, log_target, "response",
+      {{"method", request_.method},
+       {"path", request_.path},
+       {"status", response_.status},
+       {"latency_ms", milliseconds_since(answer_start_)}});
+}
+
+void Connection::log_end() const {
+  if (!log_enabled(LogLevel::debug, log_target)) return;
+  log_debug(log_target, "end of response",
+            {{"path", request_.path}, {"duration_ms", milliseconds_since(answer_start_)}});
+}
+
+}  // namespace corvid::http

@@ -1,0 +1,110 @@
+// One client's connection: reads its requests, has them answered one after another, sends the answers.
+#pragma once
+
+#include <array>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "http/duplex.h"
+#include "http/io_thread.h"
+#include "http/wire.h"
+
+namespace corvid::http {
+
+/// Lives on its I/O thread; only the handler runs elsewhere. One read is always under way, so that a
+/// client that goes is noticed while its request is being answered.
+class Connection : public std::enable_shared_from_this<Connection> {
+ public:
+  using Clock = IoThread::Clock;
+
+  Connection(ServerCore& core, IoThread& thread, boost::asio::ip::tcp::socket socket);
+  ~Connection();
+
+  void start();
+  void close_if_idle();
+  /// Closes unless an answer is under way, which is told to hurry.
+  void stop();
+  void close();
+  /// Acts when the deadline is over. Returns the next one.
+  Clock::time_point check_deadline(Clock::time_point now);
+
+ private:
+  enum class State : uint8_t {
+    reading,
+    answering,
+    lingering,  // the answer is out, and what the client still sends is dropped
+    closed,
+  };
+  using Error = boost::system::error_code;
+
+  void receive();
+  void received(const Error& error, size_t size);
+  void input_over();
+  void read_requests();
+  bool read_request();
+  void judge_head();
+  void refuse(int status, std::string text);
+
+  void begin_answer();
+  void handle();
+  Response call_handler();
+  void answer(Response response);
+  HeadOptions prepare_body();
+  void start_stream();
+  void start_websocket();
+  void run_duplex(std::function<void(Duplex&)> work);
+  void run_on_pool(const char* name, std::move_only_function<void()> work);
+  void finish_answer();
+  void linger();
+
+  void woken();
+  void send();
+  bool send_bytes(size_t& turn);
+  bool send_file(size_t& turn);
+  bool send_later();
+  bool send_after(const Error& error);
+  bool next_output();
+  void send_keep_alive();
+
+  void set_deadline(Clock::duration time);
+  void log_request() const;
+  void log_answer() const;
+  void log_end() const;
+
+  ServerCore& core_;
+  IoThread& thread_;
+  boost::asio::ip::tcp::socket socket_;
+  State state_ = State::reading;
+  Clock::time_point deadline_ = Clock::time_point::max();
+
+  // Input
+  std::array<char, 16 << 10> landing_;  // of the read under way
+  std::string input_;
+  size_t used_ = 0;  // of the input
+  bool receiving_ = false;
+  bool input_ended_ = false;
+  bool reading_requests_ = false;
+  bool in_request_ = false;  // its head has a deadline
+  Clock::time_point linger_end_;
+
+  // The request and its answer
+  Request request_;
+  const CancelToken gone_;  // the request's, safe from a handler that moves its own
+  RequestReader reader_;
+  Response response_;
+  Clock::time_point answer_start_;
+  bool keep_alive_ = true;
+  bool chunked_ = false;
+  bool is_websocket_ = false;
+  std::shared_ptr<Duplex> duplex_;  // of a stream or WebSocket
+
+  // Output
+  std::string output_;
+  std::string_view output_left_, body_left_;
+  FileBody file_left_;
+  bool sending_ = false;  // waits until the socket takes more
+};
+
+}  // namespace corvid::http

@@ -1,0 +1,190 @@
+#include "http/wire.h"
+
+#include <boost/beast/http/basic_parser.hpp>
+#include <boost/beast/http/status.hpp>
+
+#include "base/text.h"
+
+namespace corvid::http {
+namespace {
+
+namespace beast = boost::beast;
+using beast::error_code;
+
+constexpr size_t head_limit = 64 << 10;
+constexpr size_t field_limit = 200;
+// Up to here a body's memory is taken at once; beyond, it grows with what arrives.
+constexpr uint64_t trusted_length = 1 << 20;
+
+std::string_view view(beast::string_view text) {
+  return {text.data(), text.size()};
+}
+
+class Parser : public beast::http::basic_parser<true> {
+ public:
+  Parser(Request& request, size_t body_limit) : request_(request), body_limit_(body_limit) {
+    header_limit(head_limit);
+    basic_parser::body_limit(boost::none);  // the head is judged before the size of the body
+  }
+
+  bool http_1_0 = false;
+  bool expects_continue = false;
+
+ private:
+  void on_request_impl(beast::http::verb, beast::string_view method, beast::string_view target, int version,
+                       error_code& error) override {
+    if (!target.starts_with('/') && target != "*") error = beast::http::error::bad_target;
+    http_1_0 = version == 10;
+    request_.method = view(method);
+    const auto question_mark = target.find('?');
+    request_.path = view(target.substr(0, question_mark));
+    if (question_mark != target.npos) request_.query = view(target.substr(question_mark + 1));
+    head_size_ = target.size();
+  }
+
+  void on_field_impl(beast::http::field field, beast::string_view name, beast::string_view value,
+                     error_code& error) override {
+    if (is_header_done()) return;  // fields after a chunked body say nothing that handlers may trust
+    head_size_ += name.size() + value.size();
+    // The parser's own limit counts anew with each packet.
+    if (head_size_ > head_limit || request_.headers.size() == field_limit)
+      error = beast::http::error::header_limit;
+    if (field == beast::http::field::transfer_encoding && !beast::iequals(value, "chunked"))
+      error = beast::http::error::bad_transfer_encoding;
+    if (field == beast::http::field::expect) expects_continue = beast::iequals(value, "100-continue");
+    request_.headers.add(std::string(name), std::string(value));
+  }
+
+  void on_response_impl(int, beast::string_view, int, error_code&) override {}
+  void on_header_impl(error_code&) override {}
+
+  void on_body_init_impl(const boost::optional<uint64_t>& length, error_code&) override {
+    if (length) request_.body.reserve(std::min(*length, trusted_length));
+  }
+
+  size_t on_body_impl(beast::string_view bytes, error_code& error) override {
+    if (bytes.size() > body_limit_ - request_.body.size()) {
+      error = beast::http::error::body_limit;
+      return 0;
+    }
+    request_.body += view(bytes);
+    return bytes.size();
+  }
+
+  void on_chunk_header_impl(uint64_t, beast::string_view, error_code&) override {}
+  size_t on_chunk_body_impl(uint64_t, beast::string_view bytes, error_code& error) override {
+    return on_body_impl(bytes, error);
+  }
+  void on_finish_impl(error_code&) override {}
+
+  Request& request_;
+  const size_t body_limit_;
+  size_t head_size_ = 0;
+};
+
+RequestReader::Event event_of(error_code error) {
+  using Event = RequestReader::Event;
+  if (error == beast::http::error::header_limit) return Event::head_too_large;
+  if (error == beast::http::error::body_limit) return Event::body_too_large;
+  return Event::malformed;
+}
+
+bool is_framing_field(std::string_view name) {
+  static constexpr std::array<std::string_view, 4> names{"connection", "content-length", "date",
+                                                         "transfer-encoding"};
+  return std::ranges::any_of(names,
+                             [&](std::string_view own) { return equals_ignoring_ascii_case(name, own); });
+}
+
+bool is_safe(std::string_view text) {
+  return std::ranges::none_of(text, [](char c) { return c == '\r' || c == '\n' || c == '\0'; });
+}
+
+}  // namespace
+
+struct RequestReader::Impl {
+  Request& request;
+  const size_t body_limit;
+  std::optional<Parser> parser;
+};
+
+RequestReader::RequestReader(Request& request, size_t body_limit)
+    : impl_(new Impl{request, body_limit, std::nullopt}) {
+  reset();
+}
+RequestReader::~RequestReader() = default;
+
+void RequestReader::reset() {
+  Request& request = impl_->request;
+  request.method.clear();
+  request.path.clear();
+  request.query.clear();
+  request.headers = {};
+  request.body = {};
+  request.parameters.clear();
+  impl_->parser.emplace(request, impl_->body_limit);
+}
+
+RequestReader::Event RequestReader::read(std::string_view& input) {
+  Parser& parser = *impl_->parser;
+  const bool had_head = parser.is_header_done();
+  if (had_head && body_too_large()) return Event::body_too_large;
+  while (!parser.is_done() && !input.empty()) {
+    error_code error;
+    input.remove_prefix(parser.put(boost::asio::const_buffer(input.data(), input.size()), error));
+    if (!had_head && parser.is_header_done() && !error) return Event::head;
+    if (error == beast::http::error::need_more) break;
+    if (error) return event_of(error);
+  }
+  return parser.is_done() ? Event::done : Event::need_more;
+}
+
+bool RequestReader::started() const {
+  return impl_->parser->got_some();
+}
+bool RequestReader::head_complete() const {
+  return impl_->parser->is_header_done();
+}
+bool RequestReader::body_too_large() const {
+  return impl_->parser->content_length().value_or(0) > impl_->body_limit;
+}
+bool RequestReader::keep_alive() const {
+  return impl_->parser->keep_alive();
+}
+bool RequestReader::http_1_0() const {
+  return impl_->parser->http_1_0;
+}
+bool RequestReader::body_complete() const {
+  return impl_->parser->is_done();
+}
+bool RequestReader::expects_continue() const {
+  return impl_->parser->expects_continue;
+}
+
+bool append_head(std::string& text, const Response& response, const HeadOptions& options) {
+  const size_t start = text.size();
+  const auto reason = beast::http::obsolete_reason(static_cast<beast::http::status>(response.status));
+  fmt::format_to(std::back_inserter(text), "HTTP/1.1 {} {}\r\n", response.status, view(reason));
+  for (const auto& [name, value] : response.headers) {
+    if (is_framing_field(name)) continue;
+    if (!is_safe(name) || !is_safe(value)) {
+      text.resize(start);
+      return false;
+    }
+    text.append(name).append(": ").append(value).append("\r\n");
+  }
+  text.append("Date: ").append(options.date).append("\r\n");
+  if (options.framing == Framing::length)
+    fmt::format_to(std::back_inserter(text), "Content-Length: {}\r\n", options.length);
+  if (options.framing == Framing::chunks) text += "Transfer-Encoding: chunked\r\n";
+  if (response.status == 101)
+    text += "Connection: Upgrade\r\n";
+  else if (!options.keep_alive)
+    text += "Connection: close\r\n";
+  else if (options.http_1_0)
+    text += "Connection: keep-alive\r\n";
+  text += "\r\n";
+  return true;
+}
+
+}  // namespace corvid::http

@@ -1,0 +1,23 @@
+// The folders inside which the agent and the console may act.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/guarded.h"
+
+namespace corvid {
+
+/// Grows only. One list serves the whole process; hand it on by reference.
+using AllowedRoots = Guarded<std::vector<std::string>>;
+
+/// Adds the place that `path` leads to, unless it is there already. An empty path adds nothing.
+void add_allowed_root(AllowedRoots& roots, const std::string& path);
+
+/// A copy, in the order in which they were added.
+std::vector<std::string> allowed_roots_snapshot(const AllowedRoots& roots);
+
+/// Whether opening or creating `path` stays inside one of the folders, wherever links lead.
+bool path_within_allowed_roots(const AllowedRoots& roots, const std::string& path);
+
+}  // namespace corvid
