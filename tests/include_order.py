@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
 """Checks that files include only from their own folder and those before it, and that the operating
-system and each library are reached through one folder."""
+system and each library are reached through one folder. Tests may ask the system themselves."""
 
 import re
 import sys
@@ -9,7 +9,7 @@ from pathlib import Path
 
 FOLDERS = ["base", "os", "http", "ai", "agent", "tools", "harness", "core", "server", "desktop"]
 SYSTEM = re.compile(r"(unistd|fcntl|poll|signal|spawn|dirent|termios|pty|pwd|dlfcn|sys/.*)\.h$|csignal$")
-EVERYWHERE = {"fmt", "gtest", "gmock", "pthread.h"}
+EVERYWHERE = {"fmt", "pthread.h"}
 
 source = Path(__file__).parent.parent / "src"
 problems = []
@@ -24,14 +24,16 @@ def library(header):
     return "/".join(parts[: 2 if parts[0] == "boost" else 1])
 
 
-def check(folder, header, quoted, place):
-    if quoted:
-        other = header.split("/")[0]
-        if other not in FOLDERS:
-            problems.append(f"{place}: name the folder of {header}, from src/ on")
-        elif FOLDERS.index(other) > FOLDERS.index(folder):
-            problems.append(f"{place}: {folder}/ may not include from {other}/")
-    elif SYSTEM.match(header):
+def check_order(folder, header, place):
+    other = header.split("/")[0]
+    if other not in FOLDERS:
+        problems.append(f"{place}: name the folder of {header}, from src/ on")
+    elif FOLDERS.index(other) > FOLDERS.index(folder):
+        problems.append(f"{place}: {folder}/ may not include from {other}/")
+
+
+def check_use(folder, header, place):
+    if SYSTEM.match(header):
         if folder != "os":
             problems.append(f"{place}: only os/ asks the operating system, <{header}>")
     elif (name := library(header)) and name not in EVERYWHERE:
@@ -39,11 +41,17 @@ def check(folder, header, quoted, place):
 
 
 for path in sorted(source.rglob("*")):
-    if path.suffix in (".h", ".cpp"):
-        folder = path.relative_to(source).parts[0]
-        for number, line in enumerate(path.read_text().splitlines(), 1):
-            if match := re.match(r'\s*#\s*include\s*([<"])([^>"]+)', line):
-                check(folder, match[2], match[1] == '"', f"src/{path.relative_to(source)}:{number}")
+    if path.suffix not in (".h", ".cpp"):
+        continue
+    text = path.read_text()
+    folder = path.relative_to(source).parts[0]
+    is_test = re.search("<g(test|mock)/", text)
+    for number, line in enumerate(text.splitlines(), 1):
+        place = f"src/{path.relative_to(source)}:{number}"
+        if match := re.match(r'\s*#\s*include "(.+)"', line):
+            check_order(folder, match[1], place)
+        elif (match := re.match(r"\s*#\s*include <(.+)>", line)) and not is_test:
+            check_use(folder, match[1], place)
 
 for name, folders in users.items():
     if len(folders) > 1:
