@@ -99,6 +99,17 @@ std::string to_utf8(std::string_view bytes) {
   }
 }
 
+size_t unfinished_char_size(std::string_view bytes) {
+  for (size_t size = 1; size <= std::min<size_t>(bytes.size(), 3); ++size) {
+    const std::string_view end = bytes.substr(bytes.size() - size);
+    if (is_continuation(end[0])) continue;
+    const auto lead = static_cast<unsigned char>(end[0]);
+    const Sequence sequence = read_sequence(end);
+    return lead >= 0xC2 && lead <= 0xF4 && !sequence.valid && sequence.length == size ? size : 0;
+  }
+  return 0;
+}
+
 size_t count_chars(std::string_view text) {
   return static_cast<size_t>(std::ranges::count_if(text, [](char byte) { return !is_continuation(byte); }));
 }

@@ -15,6 +15,8 @@ inline bool is_utf8(std::string_view bytes) {
 }
 /// Replaces each bad sequence by U+FFFD, to show what isn't text.
 std::string to_utf8(std::string_view bytes);
+/// How many bytes at the end begin a character whose rest may still arrive.
+size_t unfinished_char_size(std::string_view bytes);
 
 /// Number of characters (code points).
 size_t count_chars(std::string_view text);

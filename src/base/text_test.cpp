@@ -31,6 +31,11 @@ TEST(Text, CutsBetweenCharacters) {
   EXPECT_EQ(last_bytes("aé€", 4), "€");
   EXPECT_EQ(first_chars("aé€x", 3), "aé€");
   EXPECT_EQ(count_chars("aé€"), 3u);
+  const std::pair<const char*, size_t> ends[] = {
+      {"", 0},         {"a", 0},    {"\xC3", 1}, {"a\xF0\x9F\x98", 3},
+      {"\xC3\xA9", 0}, {"\xFF", 0}, {"\xC0", 0}, {"\xA9", 0},
+  };
+  for (const auto& [text, size] : ends) EXPECT_EQ(unfinished_char_size(text), size) << text;
 }
 
 TEST(Text, SmallHelpers) {

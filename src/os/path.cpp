@@ -147,8 +147,12 @@ std::string expand_tilde(const std::string& text) {
 
 std::optional<std::string> find_in_path(const std::string& name) {
   const char* folders = ::getenv("PATH");
-  if (!folders) return std::nullopt;
+  return folders ? find_in_path(name, folders) : std::nullopt;
+}
+
+std::optional<std::string> find_in_path(const std::string& name, std::string_view folders) {
   for (const auto folder : split(folders, ':')) {
+    if (!folder.starts_with('/')) continue;
     const std::string path = join_path(folder, name);
     if (is_file(path) && ::faccessat(AT_FDCWD, system_path(path), X_OK, AT_EACCESS) == 0) return path;
   }

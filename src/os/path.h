@@ -45,8 +45,11 @@ std::optional<std::string> home_dir();
 /// Replaces a leading "~" or "~/"; without a home directory it only removes them.
 std::string expand_tilde(const std::string& text);
 
-/// The program of that name that the shell would find on PATH.
+/// The program of that name that the shell would find on PATH. Relative folders in it don't count:
+/// they would lead to programs of whatever project we are in.
 std::optional<std::string> find_in_path(const std::string& name);
+/// The same with another list of folders.
+std::optional<std::string> find_in_path(const std::string& name, std::string_view folders);
 
 /// A path as system calls take it. They would stop at a NUL byte and open another file than the
 /// one checked before; such a path becomes an empty one, which names nothing.

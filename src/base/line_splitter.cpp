@@ -1,0 +1,36 @@
+#include "base/line_splitter.h"
+
+namespace corvid {
+
+LineSplitter::LineSplitter(size_t limit, OnLine on_line, std::function<void()> on_dropped)
+    : limit_(limit), on_line_(std::move(on_line)), on_dropped_(std::move(on_dropped)) {}
+
+void LineSplitter::add(std::string_view bytes) {
+  for (size_t end; (end = bytes.find('\n')) != std::string_view::npos; bytes.remove_prefix(end + 1)) {
+    const std::string_view rest = bytes.substr(0, end);
+    if (begun_.empty()) {
+      end_line(rest);
+      continue;
+    }
+    if (!too_long_) begun_ += rest;
+    end_line(std::exchange(begun_, {}));
+  }
+  if (!too_long_) begun_ += bytes;
+  if (begun_.size() <= limit_ + 1) return;  // one more, which may be a "\r"
+  too_long_ = true;
+  begun_ = std::string();
+}
+
+void LineSplitter::finish() {
+  if (!begun_.empty() || too_long_) end_line(std::exchange(begun_, {}));
+}
+
+void LineSplitter::end_line(std::string_view line) {
+  if (line.ends_with('\r')) line.remove_suffix(1);
+  if (std::exchange(too_long_, false) || line.size() > limit_)
+    on_dropped_();
+  else
+    on_line_(line);
+}
+
+}  // namespace corvid

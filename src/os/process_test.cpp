@@ -1,0 +1,252 @@
+#include "os/process.h"
+
+#include <gmock/gmock.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "base/task.h"
+#include "os/process_tree.h"
+
+namespace corvid {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+
+const CancelToken& no_cancel = CancelToken::none();
+
+ProcessCommand shell(std::string script) {
+  return {.program = "sh", .arguments = {"-c", std::move(script)}};
+}
+
+// Takes its ids from what a test program has printed, and so must be made while they still run.
+class Watched {
+ public:
+  explicit Watched(const std::string& ids) {
+    std::istringstream text(ids);
+    for (pid_t id; text >> id;) processes_.push_back(open_process(id));
+  }
+  size_t count() const { return processes_.size(); }
+  bool all_end() const {
+    return std::ranges::all_of(processes_, [](const Descriptor& process) {
+      pollfd event{process.get(), POLLIN, 0};
+      return poll(&event, 1, 30'000) == 1;
+    });
+  }
+
+ private:
+  std::vector<Descriptor> processes_;
+};
+
+TEST(RunProcess, AnswersWhatTheProgramDid) {
+  const ProcessCommand command{
+      .program = "sh",
+      .arguments = {"-c", R"(pwd; echo "$1$X"; cat; echo bad >&2; kill -9 $$)", "sh", "a b"},
+      .directory = "/usr",
+      .environment = Environment{{"X", "'"}}};
+  const auto result = run_process(command, {}, no_cancel);
+  ASSERT_TRUE(result) << result.error().message;
+  EXPECT_EQ(result->output, "/usr\na b'\n");
+  EXPECT_EQ(result->errors, "bad\n");
+  EXPECT_EQ(result->exit_code, 128 + 9);
+}
+
+TEST(RunProcess, NamesWhatCannotBeStarted) {
+  EXPECT_EQ(run_process({.program = "no-such-program"}, {}, no_cancel).error().message,
+            "no-such-program: No such file or directory");
+  EXPECT_EQ(run_process({.program = "/etc/passwd"}, {}, no_cancel).error().message,
+            "/etc/passwd: Permission denied");
+  EXPECT_EQ(run_process({.program = "true", .directory = "/nowhere"}, {}, no_cancel).error().message,
+            "/nowhere: No such file or directory");
+  EXPECT_EQ(start_detached({.program = "/nowhere/browser"}).error().message,
+            "/nowhere/browser: No such file or directory");
+}
+
+TEST(RunProcess, ReadsBothStreamsWhileTheyAreFlooded) {
+  const auto flood = shell("head -c 9000000 /dev/zero & head -c 8000000 /dev/zero >&2; wait");
+  const auto result = run_process(flood, {.errors = 5}, no_cancel);
+  ASSERT_TRUE(result);
+  EXPECT_EQ(result->output.size(), 9'000'000u);
+  EXPECT_EQ(result->errors.size(), 5u);
+  EXPECT_FALSE(result->truncated);
+}
+
+TEST(RunProcess, EndsWhatPrintsTooMuchOrTakesTooLong) {
+  const auto cut = run_process({.program = "yes"}, {.output = 3}, no_cancel);
+  ASSERT_TRUE(cut);
+  EXPECT_TRUE(cut->truncated);
+  EXPECT_EQ(cut->output, "y\ny");
+  EXPECT_EQ(run_process({.program = "sleep", .arguments = {"1000"}}, {.timeout = 20ms}, no_cancel).error(),
+            (Error{"command timed out after 20ms", ErrorKind::timed_out}));
+}
+
+TEST(RunProcess, ManyThreadsLeakNoDescriptors) {
+  const auto open_descriptors = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+  };
+  EXPECT_TRUE(run_process({.program = "true"}, {}, no_cancel));
+  const auto before = open_descriptors();
+  std::atomic<int> good = 0;
+  {
+    TaskGroup group;
+    for (int thread = 0; thread < 8; ++thread)
+      group.start("run", [&] {
+        for (int i = 0; i < 25; ++i) {
+          // The fourth is the one that it reads the folder with.
+          const auto result = run_process({.program = "ls", .arguments = {"/proc/self/fd"}}, {}, no_cancel);
+          if (result && result->output == "0\n1\n2\n3\n") ++good;
+        }
+      });
+    group.wait();
+  }
+  EXPECT_EQ(good, 8 * 25);
+  EXPECT_EQ(open_descriptors(), before);
+}
+
+// The shell and its first child ignore SIGTERM; the second child has left the group and session.
+constexpr auto stubborn = R"(trap '' TERM
+sleep 1000 & echo $! $$
+setsid sh -c 'echo $$; sleep 1000; true' &
+wait; sleep 1000)";
+
+TEST(ChildProcess, CancellingEndsAllThatItStarted) {
+  for (const auto grace : {0ms, 20ms}) {
+    const CancelToken cancel;
+    std::string ids;
+    std::optional<Watched> watched;
+    ChildOptions options{.on_output =
+                             [&](std::string_view bytes) {
+                               ids += bytes;
+                               if (std::ranges::count(ids, '\n') < 2) return;
+                               watched.emplace(ids);
+                               cancel.cancel();
+                             },
+                         .grace = grace};
+    ChildProcess child = *ChildProcess::start(shell(stubborn), std::move(options));
+    EXPECT_EQ(child.wait(cancel).error().kind, ErrorKind::cancelled);
+    EXPECT_EQ(watched->count(), 3u);
+    EXPECT_TRUE(watched->all_end());
+  }
+}
+
+TEST(ChildProcess, ProcessesInTheBackgroundDoNotHoldUpTheResult) {
+  for (const auto left_running : {LeftRunning::awaited, LeftRunning::kept, LeftRunning::ended}) {
+    std::optional<Watched> watched;
+    pid_t id = 0;
+    ChildOptions options{.on_output =
+                             [&](std::string_view bytes) {
+                               watched.emplace(std::string(bytes));
+                               id = std::stoi(std::string(bytes));
+                             },
+                         .left_running = left_running};
+    if (left_running == LeftRunning::awaited) options.timeout = 2s;
+    ChildProcess child = *ChildProcess::start(shell("sleep 1000 & echo $!; exit 7"), std::move(options));
+    EXPECT_EQ(child.wait(no_cancel), 7);
+    if (left_running == LeftRunning::kept) {
+      EXPECT_EQ(kill(id, SIGKILL), 0);
+    }
+    EXPECT_TRUE(watched->all_end());
+  }
+}
+
+TEST(ChildProcess, IsWrittenToWhileItsOutputIsRead) {
+  signal(SIGPIPE, SIG_IGN);
+  std::string output;
+  std::optional<ChildProcess> child;
+  // It must outlive the thread that starts it.
+  std::thread([&] {
+    child = *ChildProcess::start(
+        {.program = "cat"},
+        {.on_output = [&](std::string_view bytes) { output += bytes; }, .takes_input = true});
+  }).join();
+  TaskGroup group;
+  group.start("wait", [&] { EXPECT_EQ(child->wait(no_cancel), 0); });
+  {
+    TaskGroup writers;
+    for (const char letter : {'a', 'b', 'c', 'd'})
+      writers.start("write", [&, letter] {
+        std::string line(300'001, letter);
+        line.back() = '\n';
+        for (int i = 0; i < 5; ++i) EXPECT_TRUE(child->write(line, no_cancel));
+      });
+    writers.wait();
+  }
+  child->close_input();
+  group.wait();
+  EXPECT_EQ(output.size(), 20 * 300'001u);
+  // Whole lines: the letter changes at line ends only.
+  for (size_t at = 0; at < output.size(); at += 300'001)
+    EXPECT_EQ(output.find_first_not_of(output[at], at), at + 300'000);
+  EXPECT_FALSE(child->write("late", no_cancel));
+}
+
+TEST(ChildProcess, AWriteThatIsCutOffClosesTheInput) {
+  signal(SIGPIPE, SIG_IGN);
+  ChildProcess child =
+      *ChildProcess::start({.program = "sleep", .arguments = {"1000"}}, {.takes_input = true});
+  const CancelToken cancel;
+  cancel.cancel();
+  EXPECT_EQ(child.write(std::string(1'000'000, 'x'), cancel).error().kind, ErrorKind::cancelled);
+  EXPECT_FALSE(child.write("\n", no_cancel));
+}
+
+TEST(ChildProcess, PiecesNeverCutACharacter) {
+  std::vector<std::string> pieces;
+  std::optional<ChildProcess> child;
+  const auto on_output = [&](std::string_view bytes) {
+    pieces.emplace_back(bytes);
+    if (pieces.size() == 3) return;
+    EXPECT_TRUE(child->write("go on\n", no_cancel));
+  };
+  child = *ChildProcess::start(shell(R"(printf 'a\303'; read line; printf '\251'; read line; printf '\303')"),
+                               {.on_output = on_output, .takes_input = true});
+  EXPECT_EQ(child->wait(no_cancel), 0);
+  EXPECT_THAT(pieces, testing::ElementsAre("a", "é", "\303"));
+}
+
+TEST(ChildProcess, CallsBackAtTheTimeAskedFor) {
+  const CancelToken cancel;
+  const auto due = std::chrono::steady_clock::now() + 30ms;
+  ChildProcess child = *ChildProcess::start({.program = "sleep", .arguments = {"1000"}}, {.on_round = [&] {
+                                              if (std::chrono::steady_clock::now() >= due) cancel.cancel();
+                                              return due;
+                                            }});
+  EXPECT_FALSE(child.wait(cancel));
+}
+
+// The next test runs this one in a process of its own.
+TEST(ChildProcess, DISABLED_Helper) {
+  const auto print = [](std::string_view id) {
+    const std::string line = fmt::format("ids: {} {}", getpid(), id);
+    EXPECT_GT(write(STDOUT_FILENO, line.data(), line.size()), 0);
+  };
+  ChildProcess child = *ChildProcess::start(shell("echo $$; exec sleep 1000"), {.on_output = print});
+  EXPECT_EQ(child.wait(no_cancel), 0);
+}
+
+TEST(ChildProcess, DiesWithAParentThatIsKilled) {
+  const ProcessCommand helper{
+      .program = "/proc/self/exe",
+      .arguments = {"--gtest_also_run_disabled_tests", "--gtest_filter=ChildProcess.DISABLED_Helper"}};
+  std::string output;
+  std::optional<Watched> watched;
+  const auto on_output = [&](std::string_view bytes) {
+    output += bytes;
+    const size_t start = output.find("ids: ");
+    if (start == std::string::npos || !output.ends_with('\n')) return;
+    watched.emplace(output.substr(start + 5));
+    kill(std::stoi(output.substr(start + 5)), SIGKILL);
+  };
+  ChildProcess child =
+      *ChildProcess::start(helper, {.on_output = on_output, .left_running = LeftRunning::kept});
+  EXPECT_EQ(child.wait(no_cancel), 128 + SIGKILL);
+  EXPECT_EQ(watched->count(), 2u);
+  EXPECT_TRUE(watched->all_end());
+}
+
+}  // namespace
+}  // namespace corvid

@@ -1,0 +1,102 @@
+#include "os/process_tree.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <set>
+#include <vector>
+
+namespace corvid {
+namespace {
+
+struct Process {
+  pid_t id = 0;
+  pid_t parent = 0;
+  pid_t group = 0;
+  pid_t session = 0;
+  unsigned long long start_time = 0;  // tells it from a later process of the same id
+  auto operator<=>(const Process&) const = default;
+};
+
+std::optional<Process> read_process(pid_t id) {
+  const Descriptor file(open(fmt::format("/proc/{}/stat", id).c_str(), O_RDONLY | O_CLOEXEC));
+  char text[1024];
+  const ssize_t size = file ? read(file.get(), text, sizeof text - 1) : 0;
+  if (size <= 0) return std::nullopt;
+  text[size] = 0;
+  // The program's name stands in parentheses and may hold some itself.
+  const char* fields = std::strrchr(text, ')');
+  Process process{.id = id};
+  if (fields == nullptr ||
+      std::sscanf(fields, ") %*c %d %d %d %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %llu",
+                  &process.parent, &process.group, &process.session, &process.start_time) != 4)
+    return std::nullopt;
+  return process;
+}
+
+std::vector<Process> all_processes() {
+  std::vector<Process> processes;
+  DIR* folder = opendir("/proc");
+  if (folder == nullptr) return processes;
+  while (const dirent* entry = readdir(folder))
+    if (const pid_t id = std::atoi(entry->d_name); id > 0)
+      if (const auto process = read_process(id)) processes.push_back(*process);
+  closedir(folder);
+  return processes;
+}
+
+std::vector<Process> processes_below(pid_t child) {
+  std::vector<Process> others = all_processes();
+  std::vector<Process> found;
+  std::set<pid_t> ids{child};
+  const auto belongs = [&](const Process& process) {
+    return process.group == child || process.session == child || ids.contains(process.parent);
+  };
+  // A parent may stand behind its children in the list.
+  for (size_t before = SIZE_MAX; before != others.size();) {
+    before = others.size();
+    std::erase_if(others, [&](const Process& process) {
+      if (!belongs(process)) return false;
+      ids.insert(process.id);
+      found.push_back(process);
+      return true;
+    });
+  }
+  return found;
+}
+
+// The id may have passed to a stranger since the process was listed.
+void send_signal(const Process& process, int signal) {
+  const Descriptor handle = open_process(process.id);
+  const auto now = read_process(process.id);
+  if (handle && now && now->start_time == process.start_time)
+    syscall(SYS_pidfd_send_signal, handle.get(), signal, nullptr, 0);
+}
+
+}  // namespace
+
+// The C library's own functions for this can't be linked from C++ before glibc 2.37.
+Descriptor open_process(pid_t process) {
+  return Descriptor(static_cast<int>(syscall(SYS_pidfd_open, process, 0)));
+}
+
+void kill_process_tree(pid_t child) {
+  // A stopped process starts no others, so the list is complete once nothing new appears in it.
+  kill(-child, SIGSTOP);
+  std::set<std::pair<pid_t, unsigned long long>> stopped;
+  std::vector<Process> processes;
+  for (size_t before = SIZE_MAX; before != stopped.size();) {
+    before = stopped.size();
+    processes = processes_below(child);
+    for (const Process& process : processes)
+      if (stopped.emplace(process.id, process.start_time).second) send_signal(process, SIGSTOP);
+  }
+  for (const Process& process : processes) send_signal(process, SIGKILL);
+  kill(-child, SIGKILL);
+}
+
+}  // namespace corvid

@@ -1,0 +1,207 @@
+#include "os/spawn.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "base/guarded.h"
+#include "base/queue.h"
+#include "os/error.h"
+#include "os/path.h"
+
+namespace corvid {
+namespace {
+
+// All that the new process needs, made beforehand: between fork and exec it may not allocate.
+struct Start {
+  std::string program;
+  std::vector<char*> arguments;
+  std::vector<char*> environment;
+  Descriptor directory;
+  StandardStreams streams;
+  bool detached = false;
+  pid_t parent = getpid();
+  Pipe failure;  // takes the error number; closes by itself when the program runs
+};
+
+// With a stream of ours closed, a new descriptor may get its number. The new process would lose it
+// when it sets up its own streams.
+Descriptor keep_above_streams(int number) {
+  Descriptor descriptor(number);
+  if (number < 0 || number > STDERR_FILENO) return descriptor;
+  return Descriptor(fcntl(number, F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
+}
+
+std::unexpected<Error> fail_start(std::string_view what, int code = errno) {
+  Error error = system_error(code);
+  error.message = fmt::format("{}: {}", what, error.message);
+  return std::unexpected(std::move(error));
+}
+
+// Handlers would run in the new process until exec, on the memory that it shares with us.
+void reset_signals() {
+  for (int number = 1; number < NSIG; ++number) {
+    struct sigaction action{};
+    if (sigaction(number, nullptr, &action) != 0) continue;
+    if (action.sa_handler == SIG_DFL || (action.sa_handler == SIG_IGN && number != SIGPIPE)) continue;
+    action = {};
+    sigaction(number, &action, nullptr);
+  }
+  sigset_t none;
+  sigemptyset(&none);
+  sigprocmask(SIG_SETMASK, &none, nullptr);
+}
+
+[[noreturn]] void give_up(const Start& start) {
+  const int error = errno;
+  [[maybe_unused]] const auto size = write(start.failure.writer.get(), &error, sizeof error);
+  _exit(127);
+}
+
+// Runs in the new process, which borrows our memory until exec: system calls only.
+[[noreturn, gnu::noinline]] void become_program(const Start& start) {
+  setsid();
+  if (!start.detached) {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    if (getppid() != start.parent) _exit(127);  // it died before we asked for the signal
+  }
+  reset_signals();
+  const bool ready = dup2(start.streams.input.get(), STDIN_FILENO) >= 0 &&
+                     dup2(start.streams.output.get(), STDOUT_FILENO) >= 0 &&
+                     dup2(start.streams.errors.get(), STDERR_FILENO) >= 0 &&
+                     (!start.directory || fchdir(start.directory.get()) == 0);
+  if (ready) {
+    // Libraries, and whoever started us, may have left descriptors open.
+    close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
+    execve(start.program.c_str(), start.arguments.data(), start.environment.data());
+  }
+  give_up(start);
+}
+
+// The system sends the parent-death signal when the thread that forked ends. So all children come
+// from one thread, which never does. vfork costs the same however large we are.
+class Starter {
+ public:
+  static Starter& instance() {
+    static Starter* starter = new Starter;
+    return *starter;
+  }
+
+  /// The process id, or a negative error number.
+  pid_t fork(const Start& start) {
+    detached_.with([](std::vector<pid_t>& pids) {
+      std::erase_if(pids, [](pid_t pid) { return waitpid(pid, nullptr, WNOHANG) != 0; });
+    });
+    const OneShot<pid_t> answer;
+    requests_.push({&start, answer});
+    return *answer.wait();
+  }
+
+  /// Nobody waits for this child: it is reaped when another one starts after its end.
+  void leave_alone(pid_t pid) {
+    detached_.with([&](std::vector<pid_t>& pids) { pids.push_back(pid); });
+  }
+
+ private:
+  struct Request {
+    const Start* start;
+    OneShot<pid_t> answer;
+  };
+
+  Starter() {
+    std::thread([this] {
+      pthread_setname_np(pthread_self(), "start children");
+      sigset_t all;
+      sigfillset(&all);
+      pthread_sigmask(SIG_SETMASK, &all, nullptr);
+      while (const auto request = requests_.pop()) {
+        const pid_t pid = vfork();
+        if (pid == 0) become_program(*request->start);
+        request->answer.set(pid < 0 ? -errno : pid);
+      }
+    }).detach();
+  }
+
+  Queue<Request> requests_;
+  Guarded<std::vector<pid_t>> detached_;
+};
+
+Result<std::string> find_program(const ProcessCommand& command) {
+  if (command.program.find('/') != std::string::npos) return command.program;
+  std::optional<std::string> found = find_in_path(command.program);
+  if (command.environment)
+    if (const auto path = command.environment->find("PATH"); path != command.environment->end())
+      found = find_in_path(command.program, path->second);
+  if (!found) return fail_start(command.program, ENOENT);
+  return std::move(*found);
+}
+
+std::vector<char*> pointers_to(std::vector<std::string>& texts) {
+  std::vector<char*> pointers;
+  for (std::string& text : texts) pointers.push_back(text.data());
+  pointers.push_back(nullptr);
+  return pointers;
+}
+
+Result<Descriptor> open_null() {
+  Descriptor null = keep_above_streams(open("/dev/null", O_RDWR | O_CLOEXEC));
+  if (!null) return fail_start("/dev/null");
+  return null;
+}
+
+Result<pid_t> start_program(const ProcessCommand& command, Start start) {
+  start.program = TRY(find_program(command));
+  std::vector<std::string> arguments{command.program};
+  arguments.insert(arguments.end(), command.arguments.begin(), command.arguments.end());
+  start.arguments = pointers_to(arguments);
+  std::vector<std::string> variables;
+  for (const auto& [name, value] : command.environment ? *command.environment : current_environment())
+    variables.push_back(name + "=" + value);
+  start.environment = pointers_to(variables);
+  if (!command.directory.empty()) {
+    // Opened here, so that a dead network folder holds up this caller only.
+    const int directory = open(command.directory.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+    start.directory = keep_above_streams(directory);
+    if (!start.directory) return fail_start(command.directory);
+  }
+  for (Descriptor* stream : {&start.streams.input, &start.streams.output, &start.streams.errors})
+    if (!*stream) *stream = TRY(open_null());
+  start.failure = TRY(open_pipe());
+
+  const pid_t pid = Starter::instance().fork(start);
+  if (pid < 0) return fail_start(command.program, -pid);
+  start.failure.writer.close();
+  int error = 0;
+  const bool failed = TEMP_FAILURE_RETRY(read(start.failure.reader.get(), &error, sizeof error)) > 0;
+  if (!failed) return pid;
+  waitpid(pid, nullptr, 0);
+  return fail_start(command.program, error);
+}
+
+}  // namespace
+
+Result<Pipe> open_pipe() {
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC) != 0) return fail_system();
+  return Pipe{keep_above_streams(ends[0]), keep_above_streams(ends[1])};
+}
+
+Result<pid_t> spawn(const ProcessCommand& command, StandardStreams streams) {
+  Start start;
+  start.streams = std::move(streams);
+  return start_program(command, std::move(start));
+}
+
+Result<> spawn_detached(const ProcessCommand& command) {
+  Start start;
+  start.detached = true;
+  const pid_t pid = TRY(start_program(command, std::move(start)));
+  Starter::instance().leave_alone(pid);
+  return {};
+}
+
+}  // namespace corvid

@@ -1,0 +1,30 @@
+// Starts programs. The one place that forks; os/process is what others use.
+#pragma once
+
+#include <sys/types.h>
+
+#include "os/descriptor.h"
+#include "os/process.h"
+
+namespace corvid {
+
+struct Pipe {
+  Descriptor reader;
+  Descriptor writer;
+};
+/// Its descriptors are never 0, 1 or 2, even when ours are closed.
+Result<Pipe> open_pipe();
+
+/// What becomes the new program's standard streams. One that is missing is the null device.
+struct StandardStreams {
+  Descriptor input;
+  Descriptor output;
+  Descriptor errors;
+};
+
+/// The new process leads a session of its own, and the caller must reap it.
+Result<pid_t> spawn(const ProcessCommand& command, StandardStreams streams);
+/// Starts a program that doesn't die with us, and that nobody need reap.
+Result<> spawn_detached(const ProcessCommand& command);
+
+}  // namespace corvid
