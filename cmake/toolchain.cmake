@@ -12,7 +12,8 @@ if(MOLD)
   add_link_options(-fuse-ld=mold)
 endif()
 
-add_compile_options(-Wall -Wextra -Wno-missing-field-initializers -fpch-preprocess)
+# g++ 12 sees uninitialised values in every std::variant it optimises.
+add_compile_options(-Wall -Wextra -Wno-missing-field-initializers -Wno-maybe-uninitialized -fpch-preprocess)
 
 set(CORVID_SANITIZER "" CACHE STRING "address (with undefined behaviour), thread, or nothing")
 if(CORVID_SANITIZER STREQUAL "address")

@@ -1,6 +1,6 @@
 #include "base/record.h"
 
-#include <limits>
+#include <cmath>
 
 namespace corvid::record_detail {
 namespace {
@@ -68,6 +68,12 @@ Result<> read_string(const Json& json, void* value) {
   return {};
 }
 
+Result<> read_shared_text(const Json& json, void* value) {
+  if (!json.is_string()) return std::unexpected(wrong_type(json, "a string"));
+  as<SharedText>(value) = std::string_view(json.get_string());
+  return {};
+}
+
 Result<> read_bool(const Json& json, void* value) {
   if (!json.is_bool()) return std::unexpected(wrong_type(json, "a boolean"));
   as<bool>(value) = json.get_bool();
@@ -83,6 +89,21 @@ Result<> read_double(const Json& json, void* value) {
 Result<> read_json(const Json& json, void* value) {
   as<Json>(value) = json;
   return {};
+}
+
+Result<> read_shared_json(const Json& json, void* value) {
+  as<SharedJson>(value) = json;
+  return {};
+}
+
+Result<> read_nothing(const Json& json, void*) {
+  if (!json.is_null()) return std::unexpected(wrong_type(json, "null"));
+  return {};
+}
+
+// Null would not read back as a number.
+Json write_double(const void* value) {
+  return Json(std::isfinite(as<double>(value)) ? as<double>(value) : 0.0);
 }
 
 Result<> read_object(const Json& json, void* value) {
@@ -101,6 +122,7 @@ Result<> read_constant(const Field& field, const Json& json) {
 // `index` is the value's place when the record comes as an array.
 Result<> read_field(const Field& field, const Json& json, void* record, std::optional<size_t> index = {}) {
   if (!field.codec) return read_constant(field, json);
+  if (field.presence == Presence::null_if_empty && json.is_null()) return {};
   // The record is the caller's own and not constant; `member` serves readers and writers alike.
   auto result = field.codec->read(json, const_cast<void*>(field.member(record)));
   if (!result)
@@ -141,6 +163,26 @@ Result<> read_members(std::span<const Field> fields, const JsonObject& object, v
   return fail(ErrorKind::invalid, "missing field `{}`", first->key);
 }
 
+using TaggedValue = std::pair<std::string_view, const Json*>;
+
+Result<TaggedValue> find_tag(const Json& json, std::string_view name, std::string_view key) {
+  if (!json.is_object())
+    return std::unexpected(wrong_type(json, fmt::format("internally tagged enum {}", name)));
+  const Json* tag = json.get_object().if_contains(key);
+  if (!tag) return fail(ErrorKind::invalid, "missing field `{}`", key);
+  if (!tag->is_string()) return std::unexpected(wrong_type(*tag, "variant identifier"));
+  return TaggedValue(tag->get_string(), &json);
+}
+
+Result<TaggedValue> split_single_key(const Json& json, std::string_view name) {
+  static const Json nothing;
+  if (json.is_string()) return TaggedValue(json.get_string(), &nothing);
+  if (!json.is_object() || json.get_object().size() != 1)
+    return std::unexpected(wrong_type(json, fmt::format("enum {} as a text or a map with one key", name)));
+  const auto& member = *json.get_object().begin();
+  return TaggedValue(member.key(), &member.value());
+}
+
 Result<> read_elements(std::span<const Field> fields, std::string_view name, const JsonArray& array,
                        void* record) {
   for (size_t i = 0; i < fields.size(); ++i) {
@@ -158,20 +200,30 @@ Result<> read_elements(std::span<const Field> fields, std::string_view name, con
 
 const Codec string_codec{write_plain<std::string>, read_string,
                          [](const void* value) { return as<std::string>(value).empty(); }, false};
+const Codec shared_text_codec{[](const void* value) { return Json(as<SharedText>(value).view()); },
+                              read_shared_text,
+                              [](const void* value) { return as<SharedText>(value).empty(); }, false};
 const Codec bool_codec{write_plain<bool>, read_bool, is_zero<bool>, false};
 const Codec int32_codec = integer_codec<int32_t>;
 const Codec int64_codec = integer_codec<int64_t>;
 const Codec uint32_codec = integer_codec<uint32_t>;
 const Codec uint64_codec = integer_codec<uint64_t>;
-const Codec double_codec{write_plain<double>, read_double, is_zero<double>, false};
+const Codec double_codec{write_double, read_double, is_zero<double>, false};
 const Codec json_codec{write_plain<Json>, read_json,
                        [](const void* value) { return as<Json>(value).is_null(); }, false};
+const Codec shared_json_codec{[](const void* value) { return Json(*as<SharedJson>(value)); },
+                              read_shared_json,
+                              [](const void* value) { return as<SharedJson>(value)->is_null(); }, false};
 const Codec object_codec{write_plain<JsonObject>, read_object,
                          [](const void* value) { return as<JsonObject>(value).empty(); }, false};
+const Codec nothing_codec{[](const void*) { return Json(nullptr); }, read_nothing,
+                          [](const void*) { return true; }, false};
 
-Json write_record(std::span<const Field> fields, const void* record) {
+Json write_record(std::span<const Field> fields, const void* record, const Tag& tag) {
   JsonObject object;
-  object.reserve(fields.size());
+  object.reserve(fields.size() + 1);
+  if (!tag.key.empty() && (fields.empty() || fields.front().key != tag.key))
+    object.emplace(tag.key, tag.text);
   for (const Field& field : fields) {
     if (field.keeps_rest) {
       for (const auto& member : as<JsonObject>(field.member(record)))
@@ -181,7 +233,7 @@ Json write_record(std::span<const Field> fields, const void* record) {
     } else {
       const void* value = field.member(record);
       const bool skipped = (field.presence == Presence::usual && field.codec->optional) ||
-                           field.presence == Presence::skip_if_empty;
+                           field.presence >= Presence::skip_if_empty;
       if (skipped && field.codec->empty(value)) continue;
       object.emplace(field.key, field.codec->write(value));
     }
@@ -213,9 +265,18 @@ Error wrong_type(const Json& found, std::string_view expected) {
   return {fmt::format("invalid type: {}, expected {}", describe(found), expected), ErrorKind::invalid};
 }
 
+Result<Alternative> find_alternative(const Json& json, std::string_view name, std::string_view key,
+                                     std::span<const std::string_view> texts) {
+  const auto [text, value] = TRY(key.empty() ? split_single_key(json, name) : find_tag(json, name, key));
+  const auto at = std::ranges::find(texts, text);
+  if (at == texts.end()) return std::unexpected(unknown_variant(text, texts));
+  return Alternative{static_cast<size_t>(at - texts.begin()), value};
+}
+
 Error unknown_variant(std::string_view found, std::span<const std::string_view> names) {
-  std::string expected = names.size() > 1 ? "one of " : "";
-  for (size_t i = 0; i < names.size(); ++i) expected += fmt::format("{}`{}`", i ? ", " : "", names[i]);
+  std::string expected = names.size() > 2 ? "one of " : "";
+  const std::string_view between = names.size() > 2 ? ", " : " or ";
+  for (size_t i = 0; i < names.size(); ++i) expected += fmt::format("{}`{}`", i ? between : "", names[i]);
   return {fmt::format("unknown variant `{}`, expected {}", found, expected), ErrorKind::invalid};
 }
 

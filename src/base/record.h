@@ -10,8 +10,9 @@
 //
 // to_json(turn) writes the keys in this order. from_json<Turn>(json) takes them in any order,
 // skips unknown ones, and names the key in every error. Members may be texts, numbers, booleans,
-// Json, optionals, vectors, ordered maps from text, enums with EnumNames, other records, and
-// types with `Json to_json() const` and `static Result<T> from_json(const Json&)`.
+// Json, optionals, vectors, ordered maps from texts or enums, enums with EnumNames, other records,
+// variants with UnionTags, and types with `Json to_json() const` and
+// `static Result<T> from_json(const Json&)`.
 //
 // from_json also takes an array of the values in the fields' order, unless the record keeps unknown
 // keys. At its end, only fields that are `defaulted` or `skip_if_empty` may be missing.
@@ -24,9 +25,12 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <variant>
 #include <vector>
 
 #include "base/json.h"
+#include "base/shared_json.h"
+#include "base/shared_text.h"
 
 namespace corvid {
 
@@ -46,6 +50,7 @@ enum class Presence : uint8_t {
   or_null,        // as usual, but an absent optional is written as null
   defaulted,      // may be missing and keeps its initial value then; always written
   skip_if_empty,  // as defaulted, but not written when empty
+  null_if_empty,  // as skip_if_empty, and null reads as missing
 };
 
 struct Field {
@@ -61,6 +66,7 @@ template <class T>
 struct EnumName {
   T value;
   std::string_view name;
+  bool only_read = false;  // a further text for a value that has its own
 };
 /// Specialise to give an enum its JSON texts:
 /// template <> inline constexpr std::array EnumNames<Side>{EnumName{Side::left, "left"}, ...};
@@ -70,8 +76,38 @@ inline constexpr std::nullptr_t EnumNames = nullptr;
 template <class T>
 concept NamedEnum = std::is_enum_v<T> && !std::is_same_v<decltype(EnumNames<T>), const std::nullptr_t>;
 
+template <NamedEnum T>
+constexpr std::string_view enum_text(T value) {
+  for (const auto& row : EnumNames<T>)
+    if (row.value == value) return row.name;
+  return {};
+}
+template <NamedEnum T>
+constexpr std::optional<T> enum_value(std::string_view text) {
+  for (const auto& row : EnumNames<T>)
+    if (row.name == text) return row.value;
+  return std::nullopt;
+}
+
+/// What a variant's alternatives are called, in their order:
+///   struct Shape : std::variant<Circle, Square> {
+///     using variant::variant;
+///     static constexpr UnionTags<2> tags{"Shape", "type", {"circle", "square"}};
+///   };
+/// writes {"type":"circle","radius":1}. Without a key the tag holds the value: {"circle":{...}};
+/// an alternative std::monostate is the bare text then.
+template <size_t N>
+struct UnionTags {
+  std::string_view name;  // for errors
+  std::string_view key;
+  std::array<std::string_view, N> texts;
+};
+
 template <class T>
 concept Record = requires { T::fields.size(); };
+
+template <class T>
+concept TaggedUnion = requires { T::tags.texts.size(); };
 
 template <class T>
 concept SelfCoded = requires(const T& value, const Json& json) {
@@ -81,7 +117,11 @@ concept SelfCoded = requires(const T& value, const Json& json) {
 
 namespace record_detail {
 
-Json write_record(std::span<const Field> fields, const void* record);
+struct Tag {
+  std::string_view key, text;
+};
+/// A tag comes first, unless the record has a field of that key itself.
+Json write_record(std::span<const Field> fields, const void* record, const Tag& tag = {});
 /// `name` is the record's type, for errors.
 Result<> read_record(std::span<const Field> fields, std::string_view name, const Json& json, void* record);
 /// Puts a place before an error's text: "key: text", "[1]: text", "key[1]: text".
@@ -90,8 +130,16 @@ std::string index_place(size_t index);
 Error wrong_type(const Json& found, std::string_view expected);
 Error unknown_variant(std::string_view found, std::span<const std::string_view> names);
 
-extern const Codec string_codec, bool_codec, int32_codec, int64_codec, uint32_codec, uint64_codec,
-    double_codec, json_codec, object_codec;
+/// A union's value as read: which alternative, and where its own value stands.
+struct Alternative {
+  size_t index;
+  const Json* value;
+};
+Result<Alternative> find_alternative(const Json& json, std::string_view name, std::string_view key,
+                                     std::span<const std::string_view> texts);
+
+extern const Codec string_codec, shared_text_codec, bool_codec, int32_codec, int64_codec, uint32_codec,
+    uint64_codec, double_codec, json_codec, shared_json_codec, object_codec, nothing_codec;
 
 template <class T>
 struct CodecOf;
@@ -100,6 +148,8 @@ inline constexpr const Codec* codec_of = &CodecOf<T>::codec;
 
 template <>
 inline constexpr const Codec* codec_of<std::string> = &string_codec;
+template <>
+inline constexpr const Codec* codec_of<SharedText> = &shared_text_codec;
 template <>
 inline constexpr const Codec* codec_of<bool> = &bool_codec;
 template <>
@@ -115,7 +165,11 @@ inline constexpr const Codec* codec_of<double> = &double_codec;
 template <>
 inline constexpr const Codec* codec_of<Json> = &json_codec;
 template <>
+inline constexpr const Codec* codec_of<SharedJson> = &shared_json_codec;
+template <>
 inline constexpr const Codec* codec_of<JsonObject> = &object_codec;
+template <>
+inline constexpr const Codec* codec_of<std::monostate> = &nothing_codec;
 
 template <class T>
 const T& as(const void* value) {
@@ -162,26 +216,54 @@ struct CodecOf<T> {
 };
 
 template <NamedEnum T>
+Result<T> read_enum(std::string_view text) {
+  if (const auto value = enum_value<T>(text)) return *value;
+  std::vector<std::string_view> names;
+  for (const auto& row : EnumNames<T>)
+    if (!row.only_read) names.push_back(row.name);
+  return std::unexpected(unknown_variant(text, names));
+}
+
+template <NamedEnum T>
 struct CodecOf<T> {
-  static Json write(const void* value) {
-    for (const auto& row : EnumNames<T>)
-      if (row.value == as<T>(value)) return Json(row.name);
-    return Json(nullptr);
-  }
+  static Json write(const void* value) { return Json(enum_text(as<T>(value))); }
   static Result<> read(const Json& json, void* value) {
     if (!json.is_string()) return std::unexpected(wrong_type(json, "a string"));
-    const std::string_view text = json.get_string();
-    std::array<std::string_view, EnumNames<T>.size()> names;
-    for (size_t i = 0; i < names.size(); ++i) {
-      names[i] = EnumNames<T>[i].name;
-      if (names[i] == text) {
-        as<T>(value) = EnumNames<T>[i].value;
-        return {};
-      }
-    }
-    return std::unexpected(unknown_variant(text, names));
+    as<T>(value) = TRY(read_enum<T>(json.get_string()));
+    return {};
   }
   static constexpr Codec codec{write, read, never_empty, false};
+};
+
+template <TaggedUnion T>
+struct CodecOf<T> {
+  static Json write(const void* value) {
+    const T& held = as<T>(value);
+    const Tag tag{T::tags.key, T::tags.texts[held.index()]};
+    return std::visit([&](const auto& alternative) { return write_alternative(tag, alternative); }, held);
+  }
+  static Result<> read(const Json& json, void* value) {
+    const Alternative found = TRY(find_alternative(json, T::tags.name, T::tags.key, T::tags.texts));
+    return [&]<size_t... I>(std::index_sequence<I...>) {
+      static constexpr std::array readers{read_alternative<I>...};
+      return readers[found.index](*found.value, as<T>(value));
+    }(std::make_index_sequence<T::tags.texts.size()>());
+  }
+  static constexpr Codec codec{write, read, never_empty, false};
+
+ private:
+  template <class V>
+  static Json write_alternative(const Tag& tag, const V& alternative) {
+    if constexpr (Record<V>)
+      if (!tag.key.empty()) return write_record(V::fields, &alternative, tag);
+    if constexpr (std::is_same_v<V, std::monostate>) return Json(tag.text);
+    return JsonObject{{tag.text, codec_of<V>->write(&alternative)}};
+  }
+  template <size_t I>
+  static Result<> read_alternative(const Json& json, T& value) {
+    auto& alternative = value.template emplace<I>();
+    return codec_of<std::remove_reference_t<decltype(alternative)>>->read(json, &alternative);
+  }
 };
 
 template <class T>
@@ -225,12 +307,17 @@ struct CodecOf<std::vector<T>> {
   static constexpr Codec codec{write, read, empty, false};
 };
 
-template <class T>
-struct CodecOf<std::map<std::string, T>> {
-  using Map = std::map<std::string, T>;
+template <class Key, class T>
+struct CodecOf<std::map<Key, T>> {
+  using Map = std::map<Key, T>;
   static Json write(const void* value) {
     JsonObject object;
-    for (const auto& [key, item] : as<Map>(value)) object.emplace(key, codec_of<T>->write(&item));
+    for (const auto& [key, item] : as<Map>(value)) {
+      if constexpr (NamedEnum<Key>)
+        object.emplace(enum_text(key), codec_of<T>->write(&item));
+      else
+        object.emplace(key, codec_of<T>->write(&item));
+    }
     return object;
   }
   static Result<> read(const Json& json, void* value) {
@@ -238,7 +325,12 @@ struct CodecOf<std::map<std::string, T>> {
     Map& map = as<Map>(value);
     map.clear();
     for (const auto& member : json.get_object()) {
-      auto result = codec_of<T>->read(member.value(), &map[std::string(member.key())]);
+      Key key;
+      if constexpr (NamedEnum<Key>)
+        key = TRY(read_enum<Key>(member.key()));
+      else
+        key = member.key();
+      auto result = codec_of<T>->read(member.value(), &map[key]);
       if (!result) return std::unexpected(at_place(std::string(member.key()), std::move(result).error()));
     }
     return {};
@@ -255,22 +347,35 @@ struct MemberPointer<Value Owner::*> {
   using value = Value;
 };
 
-template <auto Member>
+template <auto Member, auto... Rest>
 const void* member_address(const void* record) {
-  return &(as<typename MemberPointer<decltype(Member)>::owner>(record).*Member);
+  const void* member = &(as<typename MemberPointer<decltype(Member)>::owner>(record).*Member);
+  if constexpr (sizeof...(Rest) == 0)
+    return member;
+  else
+    return member_address<Rest...>(member);
 }
+
+template <auto Member, auto... Rest>
+struct LastMember : LastMember<Rest...> {};
+template <auto Member>
+struct LastMember<Member> : MemberPointer<decltype(Member)> {};
 
 }  // namespace record_detail
 
-template <auto Member>
+/// Several members lead into a nested struct whose keys stand beside the record's own:
+/// field<&Order::price, &Price::amount>("amount").
+template <auto... Path>
 constexpr Field field(std::string_view key, Presence presence = Presence::usual) {
-  using Value = typename record_detail::MemberPointer<decltype(Member)>::value;
-  return {key, record_detail::member_address<Member>, record_detail::codec_of<Value>, presence};
+  using Value = typename record_detail::LastMember<Path...>::value;
+  return {key, record_detail::member_address<Path...>, record_detail::codec_of<Value>, presence};
 }
 
-/// A key that always holds the same text, such as a message's role. Reading requires it.
-constexpr Field constant_field(std::string_view key, std::string_view text) {
-  return {key, nullptr, nullptr, Presence::usual, text};
+/// A key that always holds the same text, such as a message's role. Reading requires it, unless
+/// it is `defaulted`.
+constexpr Field constant_field(std::string_view key, std::string_view text,
+                               Presence presence = Presence::usual) {
+  return {key, nullptr, nullptr, presence, text};
 }
 
 /// A JsonObject member that keeps the unknown keys, written after the others. Must stand last.

@@ -71,7 +71,7 @@ TEST(Record, ErrorsNameTheKey) {
       {R"({"type":"order","name":"a","prices":[{"amount":1},{"amount":"x"}]})",
        R"(prices[1]: amount: invalid type: string "x", expected f64)"},
       {R"({"type":"order","name":"a","side":"up"})",
-       "side: unknown variant `up`, expected one of `left`, `right`"},
+       "side: unknown variant `up`, expected `left` or `right`"},
       {R"({"type":"order","name":"a","urgent":null})", "urgent: invalid type: null, expected a boolean"},
   };
   for (const auto& [text, message] : cases) {
@@ -100,6 +100,55 @@ TEST(Record, APlainRecordMayComeAsAnArray) {
     EXPECT_EQ(result ? write_json(to_json(*result)) : result.error().message, wanted) << text;
   }
   EXPECT_EQ(read("[]").error().message, "invalid type: sequence, expected struct Order");
+}
+
+struct Sale {
+  Price price;
+  std::map<Side, std::string> shelves;
+  static const std::array<Field, 2> fields;
+};
+constexpr std::array<Field, 2> Sale::fields{field<&Sale::price, &Price::amount>("amount"),
+                                            field<&Sale::shelves>("shelves", Presence::null_if_empty)};
+
+struct Event : std::variant<Sale, Price> {
+  using variant::variant;
+  static constexpr UnionTags<2> tags{"Event", "type", {"sale", "price"}};
+};
+struct Choice : std::variant<Price, SharedJson, std::monostate> {
+  using variant::variant;
+  static constexpr UnionTags<3> tags{"Choice", "", {"price", "other", "none"}};
+};
+
+template <class T>
+std::string read_and_write(std::string_view text) {
+  const auto value = from_json<T>(parse_json(text).value());
+  return value ? write_json(to_json(*value)) : value.error().message;
+}
+
+TEST(Record, UnionsAreToldApartByTheirTags) {
+  const std::pair<const char*, const char*> events[] = {
+      {R"({"shelves":{"right":"b","left":"a"},"amount":1,"type":"sale"})",
+       R"({"type":"sale","amount":1.0,"shelves":{"left":"a","right":"b"}})"},
+      {R"({"type":"sale","amount":1,"shelves":null})", R"({"type":"sale","amount":1.0})"},
+      {R"({"type":"price","amount":2})", R"({"type":"price","amount":2.0})"},
+      {R"({"type":"sale","amount":1,"shelves":{"up":"c"}})",
+       "shelves: unknown variant `up`, expected `left` or `right`"},
+      {R"({"amount":2})", "missing field `type`"},
+      {R"({"type":"Price","amount":2})", "unknown variant `Price`, expected `sale` or `price`"},
+      {R"({"type":2})", "invalid type: integer `2`, expected variant identifier"},
+      {"null", "invalid type: null, expected internally tagged enum Event"},
+  };
+  for (const auto& [text, expected] : events) EXPECT_EQ(read_and_write<Event>(text), expected);
+
+  const std::pair<const char*, const char*> choices[] = {
+      {R"({"price":{"amount":2}})", R"({"price":{"amount":2.0}})"},
+      {R"({"other":[null]})", R"({"other":[null]})"},
+      {R"("none")", R"("none")"},
+      {R"({"none":null})", R"("none")"},
+      {R"("price")", "invalid type: null, expected struct Price"},
+      {R"({"price":1,"other":2})", "invalid type: map, expected enum Choice as a text or a map with one key"},
+  };
+  for (const auto& [text, expected] : choices) EXPECT_EQ(read_and_write<Choice>(text), expected);
 }
 
 }  // namespace

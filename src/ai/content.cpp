@@ -1,0 +1,67 @@
+#include "ai/content.h"
+
+#include "base/text.h"
+
+namespace corvid {
+
+constexpr std::array<Field, 3> TextContent::fields{
+    constant_field("type", "text", Presence::defaulted),
+    field<&TextContent::text>("text"),
+    field<&TextContent::text_signature>("textSignature"),
+};
+
+constexpr std::array<Field, 4> ThinkingContent::fields{
+    constant_field("type", "thinking", Presence::defaulted),
+    field<&ThinkingContent::thinking>("thinking"),
+    field<&ThinkingContent::thinking_signature>("thinkingSignature"),
+    field<&ThinkingContent::redacted>("redacted", Presence::skip_if_empty),
+};
+
+constexpr std::array<Field, 3> ImageContent::fields{
+    constant_field("type", "image", Presence::defaulted),
+    field<&ImageContent::data>("data"),
+    field<&ImageContent::mime_type>("mimeType"),
+};
+
+constexpr std::array<Field, 6> ToolCall::fields{
+    constant_field("type", "toolCall", Presence::defaulted),
+    field<&ToolCall::id>("id"),
+    field<&ToolCall::name>("name"),
+    field<&ToolCall::arguments>("arguments"),
+    field<&ToolCall::thought_signature>("thoughtSignature"),
+    field<&ToolCall::namespace_>("namespace"),
+};
+
+std::vector<std::string_view> collect_text_parts(const std::vector<Content>& content) {
+  std::vector<std::string_view> parts;
+  for (const Content& block : content)
+    if (const auto* text = std::get_if<TextContent>(&block)) parts.push_back(text->text);
+  return parts;
+}
+
+std::string join_text_parts(const std::vector<Content>& content, std::string_view separator) {
+  std::string joined;
+  bool first = true;
+  for (const std::string_view part : collect_text_parts(content)) {
+    if (!first) joined += separator;
+    first = false;
+    joined += part;
+  }
+  return joined;
+}
+
+std::string join_json_text_parts(const JsonArray& content) {
+  std::string joined;
+  for (const Json& part : content)
+    if (string_member(part, "type") == "text") joined += string_member(part, "text").value_or("");
+  return joined;
+}
+
+std::vector<ToolCall> collect_tool_calls(const std::vector<Content>& content) {
+  std::vector<ToolCall> calls;
+  for (const Content& block : content)
+    if (const auto* call = std::get_if<ToolCall>(&block)) calls.push_back(*call);
+  return calls;
+}
+
+}  // namespace corvid

@@ -1,0 +1,81 @@
+#include "ai/message.h"
+
+namespace corvid {
+
+constexpr std::array<Field, 3> UserMessage::fields{
+    constant_field("role", "user"),
+    field<&UserMessage::content>("content"),
+    field<&UserMessage::timestamp>("timestamp"),
+};
+
+constexpr std::array<Field, 7> DeferredHandle::fields{
+    field<&DeferredHandle::provider>("provider"),
+    field<&DeferredHandle::model_id>("modelId"),
+    field<&DeferredHandle::api>("api"),
+    field<&DeferredHandle::id>("id"),
+    field<&DeferredHandle::expires_at>("expiresAt"),
+    field<&DeferredHandle::poll_after_ms>("pollAfterMs"),
+    field<&DeferredHandle::data>("data"),
+};
+
+constexpr std::array<Field, 14> AssistantMessage::fields{
+    constant_field("role", "assistant"),
+    field<&AssistantMessage::content>("content"),
+    field<&AssistantMessage::api>("api"),
+    field<&AssistantMessage::provider>("provider"),
+    field<&AssistantMessage::model>("model"),
+    field<&AssistantMessage::response_model>("responseModel"),
+    field<&AssistantMessage::response_id>("responseId"),
+    field<&AssistantMessage::usage>("usage"),
+    field<&AssistantMessage::stop_reason>("stopReason"),
+    field<&AssistantMessage::deferred>("deferred"),
+    field<&AssistantMessage::error_message>("errorMessage"),
+    field<&AssistantMessage::raw_stop_reason>("rawStopReason"),
+    field<&AssistantMessage::end_turn>("endTurn"),
+    field<&AssistantMessage::timestamp>("timestamp"),
+};
+
+constexpr std::array<Field, 9> ToolResultMessage::fields{
+    constant_field("role", "toolResult"),
+    field<&ToolResultMessage::tool_call_id>("toolCallId"),
+    field<&ToolResultMessage::tool_name>("toolName"),
+    field<&ToolResultMessage::content>("content"),
+    field<&ToolResultMessage::details>("details"),
+    field<&ToolResultMessage::usage>("usage"),
+    field<&ToolResultMessage::added_tool_names>("addedToolNames", Presence::skip_if_empty),
+    field<&ToolResultMessage::is_error>("isError"),
+    field<&ToolResultMessage::timestamp>("timestamp"),
+};
+
+constexpr std::array<Field, 4> CustomMessage::fields{
+    field<&CustomMessage::role>("role"),
+    field<&CustomMessage::content>("content"),
+    field<&CustomMessage::data>("data"),
+    field<&CustomMessage::timestamp>("timestamp"),
+};
+
+Json UserContent::to_json() const {
+  return std::visit([](const auto& content) { return corvid::to_json(content); }, *this);
+}
+
+Result<UserContent> UserContent::from_json(const Json& json) {
+  if (json.is_string()) return UserContent(SharedText(std::string_view(json.get_string())));
+  auto blocks = corvid::from_json<std::vector<Content>>(json);
+  if (!blocks) return fail(ErrorKind::invalid, "data did not match any variant of untagged enum UserContent");
+  return UserContent(*std::move(blocks));
+}
+
+AssistantMessage new_failed_assistant_message(std::string_view api, std::string_view provider,
+                                              std::string_view model, StopReason stop_reason,
+                                              std::string_view error, int64_t timestamp) {
+  return {
+      .api = std::string(api),
+      .provider = std::string(provider),
+      .model = std::string(model),
+      .stop_reason = stop_reason,
+      .error_message = std::string(error),
+      .timestamp = timestamp,
+  };
+}
+
+}  // namespace corvid
