@@ -68,6 +68,14 @@ Result<> take_over_permissions(const std::string& path, const struct stat& old) 
   return {};
 }
 
+// Removes what a failed write left at the end of a file, unless others have written meanwhile.
+void take_back(const OpenFile& file, size_t written) {
+  struct stat info;
+  if (written == 0 || ::fstat(file.descriptor.get(), &info) != 0) return;
+  if (static_cast<uint64_t>(info.st_size) == file.size + written)
+    (void)!::ftruncate(file.descriptor.get(), static_cast<off_t>(file.size));
+}
+
 // How much is read between two looks at the token.
 constexpr size_t read_piece = 16 << 20;
 
@@ -172,6 +180,29 @@ Result<> remove_tree(const std::string& path) {
 
 Result<OpenFile> open_file(const std::string& path) {
   return open_regular(path, O_RDONLY);
+}
+
+Result<OpenFile> open_file_to_append(const std::string& path) {
+  return open_regular(path, O_RDWR | O_APPEND);
+}
+
+Result<> append_lines(const OpenFile& file, std::string_view lines) {
+  std::string with_break;
+  char last = '\n';
+  if (file.size > 0) TRY(read_at(file.descriptor, file.size - 1, {&last, 1}));
+  if (last != '\n') lines = with_break.append("\n").append(lines);
+  size_t written = 0;
+  while (written < lines.size()) {
+    const ssize_t count = ::write(file.descriptor.get(), lines.data() + written, lines.size() - written);
+    if (count >= 0) {
+      written += count;
+    } else if (errno != EINTR) {
+      const Error error = system_error();
+      take_back(file, written);
+      return std::unexpected(error);
+    }
+  }
+  return {};
 }
 
 Result<std::string> read_file(const std::string& path, size_t limit, const CancelToken& cancel) {
