@@ -2,9 +2,6 @@
 
 namespace corvid {
 
-LineSplitter::LineSplitter(size_t limit, OnLine on_line, std::function<void()> on_dropped)
-    : limit_(limit), on_line_(std::move(on_line)), on_dropped_(std::move(on_dropped)) {}
-
 void LineSplitter::add(std::string_view bytes) {
   for (size_t end; (end = bytes.find('\n')) != std::string_view::npos; bytes.remove_prefix(end + 1)) {
     const std::string_view rest = bytes.substr(0, end);

@@ -1,9 +1,11 @@
 // Cuts a stream of bytes into lines.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace corvid {
 
@@ -11,9 +13,12 @@ class LineSplitter {
  public:
   using OnLine = std::function<void(std::string_view)>;
 
-  /// `on_line` gets each line without its "\n" or "\r\n". One of more than `limit` bytes is dropped
-  /// without ever being held whole, and `on_dropped` told.
-  LineSplitter(size_t limit, OnLine on_line, std::function<void()> on_dropped);
+  /// `on_line` gets each line without its "\n" or "\r\n".
+  explicit LineSplitter(OnLine on_line) : on_line_(std::move(on_line)) {}
+  /// A line of more than `limit` bytes is dropped without ever being held whole, and `on_dropped`
+  /// called in its place.
+  LineSplitter(size_t limit, OnLine on_line, std::function<void()> on_dropped)
+      : limit_(limit), on_line_(std::move(on_line)), on_dropped_(std::move(on_dropped)) {}
 
   void add(std::string_view bytes);
   /// At the end of the stream: what is left is a line as well.
@@ -22,7 +27,7 @@ class LineSplitter {
  private:
   void end_line(std::string_view line);
 
-  const size_t limit_;
+  const size_t limit_ = SIZE_MAX - 1;
   const OnLine on_line_;
   const std::function<void()> on_dropped_;
   std::string begun_;  // a line whose end is still to come

@@ -74,7 +74,7 @@ std::string format_duration(std::chrono::nanoseconds duration) {
 
 }  // namespace
 
-// Only the thread that waits, and after it the destructor, signals and reaps the child. So no
+// Only the thread that waits, and after it the destructor, uses the child's id and reaps it. So no
 // signal can reach a stranger who was given the id of a child already reaped.
 class ChildProcess::Impl {
  public:
@@ -85,6 +85,7 @@ class ChildProcess::Impl {
   Result<int> wait(const CancelToken& cancel);
   Result<> write(std::string_view bytes, const CancelToken& cancel);
   void close_input();
+  void signal(int number) const { send_signal(process_, number); }
 
  private:
   bool reading() const { return output_.open() || errors_.open(); }
@@ -97,7 +98,7 @@ class ChildProcess::Impl {
 
   ChildOptions options_;
   pid_t pid_ = 0;
-  Descriptor exit_event_;  // readable for good once the child has ended
+  Descriptor process_;  // readable for good once the child has ended
   OutputPipe output_;
   OutputPipe errors_;
   Clock::time_point until_ = never;  // when the time-out, the grace or the reading after the exit ends
@@ -127,15 +128,15 @@ Result<> ChildProcess::Impl::start(const ProcessCommand& command) {
   }
   pid_ = TRY(spawn(command, std::move(streams)));
   if (options_.timeout) until_ = Clock::now() + *options_.timeout;
-  exit_event_ = open_process(pid_);
-  if (!exit_event_) return fail_system();
+  process_ = open_process(pid_);
+  if (!process_) return fail_system();
   return {};
 }
 
 Result<int> ChildProcess::Impl::wait(const CancelToken& cancel) {
   Poller poller;
   const OnCancel on_cancel(cancel, [&] { poller.wake(); });
-  poller.watch(exit_event_.get(), true, false);
+  poller.watch(process_.get(), true, false);
   output_.watch(poller);
   errors_.watch(poller);
   while (!exited_ || (reading() && Clock::now() < until_)) {
@@ -145,8 +146,8 @@ Result<int> ChildProcess::Impl::wait(const CancelToken& cancel) {
     for (const auto& ready : poller.wait(next == never ? std::nullopt : std::optional(next))) {
       output_.read_if(ready.descriptor, poller);
       errors_.read_if(ready.descriptor, poller);
-      if (ready.descriptor != exit_event_.get()) continue;
-      poller.forget(exit_event_.get());
+      if (ready.descriptor != process_.get()) continue;
+      poller.forget(process_.get());
       handle_exit();
     }
   }
@@ -209,9 +210,9 @@ Result<> ChildProcess::Impl::write_now(std::string_view bytes, const CancelToken
     Poller poller;
     const OnCancel on_cancel(cancel, [&] { poller.wake(); });
     poller.watch(input_.get(), false, true);
-    poller.watch(exit_event_.get(), true, false);
+    poller.watch(process_.get(), true, false);
     for (const auto& ready : poller.wait(std::nullopt))
-      if (ready.descriptor == exit_event_.get()) return fail_system(EPIPE);
+      if (ready.descriptor == process_.get()) return fail_system(EPIPE);
     if (!cancel.cancelled()) continue;
     if (bytes.size() < size) input_.close();
     return fail_cancelled();
@@ -244,6 +245,9 @@ Result<> ChildProcess::write(std::string_view bytes, const CancelToken& cancel) 
 }
 void ChildProcess::close_input() {
   impl_->close_input();
+}
+void ChildProcess::signal(int number) const {
+  impl_->signal(number);
 }
 
 Result<ProcessOutput> run_process(const ProcessCommand& command, const ProcessLimits& limits,

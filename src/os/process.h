@@ -88,6 +88,9 @@ class ChildProcess {
   /// once.
   Result<int> wait(const CancelToken& cancel);
 
+  /// For the program alone; nothing happens when it has ended.
+  void signal(int number) const;
+
   /// Writes all of `bytes`, in one piece among those of other threads. Fails when the program has
   /// ended or closed its input. A write cut off by its token closes the input, since whatever
   /// followed would join the torn piece. In `on_output` write little: nobody reads meanwhile.

@@ -1,6 +1,5 @@
 #include "os/process_tree.h"
 
-#include <dirent.h>
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/syscall.h>
@@ -9,6 +8,8 @@
 #include <cstdlib>
 #include <set>
 #include <vector>
+
+#include "os/file.h"
 
 namespace corvid {
 namespace {
@@ -40,12 +41,9 @@ std::optional<Process> read_process(pid_t id) {
 
 std::vector<Process> all_processes() {
   std::vector<Process> processes;
-  DIR* folder = opendir("/proc");
-  if (folder == nullptr) return processes;
-  while (const dirent* entry = readdir(folder))
-    if (const pid_t id = std::atoi(entry->d_name); id > 0)
+  for (const FolderEntry& entry : list_folder("/proc").value_or(std::vector<FolderEntry>{}))
+    if (const pid_t id = std::atoi(entry.name.c_str()); id > 0)
       if (const auto process = read_process(id)) processes.push_back(*process);
-  closedir(folder);
   return processes;
 }
 
@@ -70,11 +68,10 @@ std::vector<Process> processes_below(pid_t child) {
 }
 
 // The id may have passed to a stranger since the process was listed.
-void send_signal(const Process& process, int signal) {
+void signal_listed(const Process& process, int signal) {
   const Descriptor handle = open_process(process.id);
   const auto now = read_process(process.id);
-  if (handle && now && now->start_time == process.start_time)
-    syscall(SYS_pidfd_send_signal, handle.get(), signal, nullptr, 0);
+  if (now && now->start_time == process.start_time) send_signal(handle, signal);
 }
 
 }  // namespace
@@ -82,6 +79,10 @@ void send_signal(const Process& process, int signal) {
 // The C library's own functions for this can't be linked from C++ before glibc 2.37.
 Descriptor open_process(pid_t process) {
   return Descriptor(static_cast<int>(syscall(SYS_pidfd_open, process, 0)));
+}
+
+void send_signal(const Descriptor& process, int signal) {
+  syscall(SYS_pidfd_send_signal, process.get(), signal, nullptr, 0);
 }
 
 void kill_process_tree(pid_t child) {
@@ -93,9 +94,9 @@ void kill_process_tree(pid_t child) {
     before = stopped.size();
     processes = processes_below(child);
     for (const Process& process : processes)
-      if (stopped.emplace(process.id, process.start_time).second) send_signal(process, SIGSTOP);
+      if (stopped.emplace(process.id, process.start_time).second) signal_listed(process, SIGSTOP);
   }
-  for (const Process& process : processes) send_signal(process, SIGKILL);
+  for (const Process& process : processes) signal_listed(process, SIGKILL);
   kill(-child, SIGKILL);
 }
 

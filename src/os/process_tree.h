@@ -9,6 +9,8 @@ namespace corvid {
 
 /// Becomes readable, and stays so, once the process has ended.
 Descriptor open_process(pid_t process);
+/// Never reaches another process that has got the same id since.
+void send_signal(const Descriptor& process, int signal);
 
 /// Kills a child of ours, its process group and session, and all their descendants. The child must
 /// not have been reaped: until then its id, also as a group's, can't belong to anyone else.
