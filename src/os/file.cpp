@@ -59,6 +59,23 @@ Result<> take_over_permissions(const std::string& path, const struct stat& old) 
   return {};
 }
 
+Result<OpenFile> open_regular(const std::string& path, int flags) {
+  // Non-blocking, or a pipe that nobody writes to would hold the caller.
+  Descriptor file(::open(system_path(path), flags | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+  struct stat info;
+  if (!file || ::fstat(file.get(), &info) != 0) return fail_system();
+  TRY(require_regular(info.st_mode));
+  return OpenFile{std::move(file), static_cast<uint64_t>(info.st_size)};
+}
+
+// Removes what a failed write left at the end of a file, unless others have written meanwhile.
+void take_back(const OpenFile& file, size_t written) {
+  struct stat info;
+  if (written == 0 || ::fstat(file.descriptor.get(), &info) != 0) return;
+  if (static_cast<uint64_t>(info.st_size) == file.size + written)
+    (void)!::ftruncate(file.descriptor.get(), static_cast<off_t>(file.size));
+}
+
 // Reads behind the content, up to `room` bytes of it in all. As read(): 0 at the end, -1 for an error.
 ssize_t read_more(const Descriptor& file, std::string& content, size_t room) {
   ssize_t count;
@@ -132,12 +149,30 @@ Result<> remove_tree(const std::string& path) {
 }
 
 Result<OpenFile> open_file(const std::string& path) {
-  // Non-blocking, or a pipe that nobody writes to would hold the caller.
-  Descriptor file(::open(system_path(path), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
-  struct stat info;
-  if (!file || ::fstat(file.get(), &info) != 0) return fail_system();
-  TRY(require_regular(info.st_mode));
-  return OpenFile{std::move(file), static_cast<uint64_t>(info.st_size)};
+  return open_regular(path, O_RDONLY);
+}
+
+Result<OpenFile> open_file_to_append(const std::string& path) {
+  return open_regular(path, O_RDWR | O_APPEND);
+}
+
+Result<> append_lines(const OpenFile& file, std::string_view lines) {
+  std::string with_break;
+  char last = '\n';
+  if (file.size > 0) TRY(read_at(file.descriptor, file.size - 1, {&last, 1}));
+  if (last != '\n') lines = with_break.append("\n").append(lines);
+  size_t written = 0;
+  while (written < lines.size()) {
+    const ssize_t count = ::write(file.descriptor.get(), lines.data() + written, lines.size() - written);
+    if (count >= 0) {
+      written += count;
+    } else if (errno != EINTR) {
+      const Error error = system_error();
+      take_back(file, written);
+      return std::unexpected(error);
+    }
+  }
+  return {};
 }
 
 Result<std::string> read_file(const std::string& path, size_t limit) {

@@ -52,6 +52,12 @@ struct OpenFile {
 /// Opens a regular file for reading.
 Result<OpenFile> open_file(const std::string& path);
 
+/// Opens a regular file that is there, to add lines at its end.
+Result<OpenFile> open_file_to_append(const std::string& path);
+/// Adds whole lines, in one write that other programs' lines can't come between. A last line that
+/// was cut off is ended first. Nothing of the lines stays when not all of them could be written.
+Result<> append_lines(const OpenFile& file, std::string_view lines);
+
 constexpr size_t usual_read_limit = 256 << 20;
 
 /// The whole content of a regular file. Fails with kind too_large beyond `limit` bytes.
