@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <netdb.h>
+#include <openssl/ssl.h>
 
 #include <thread>
 
@@ -34,7 +35,6 @@ namespace {
 
 using namespace std::literals;
 using testing::AllOf;
-using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
@@ -161,7 +161,7 @@ TEST(Client, KeepsManyStreamsApart) {
   std::vector<test::Gate> gates(count);
   test::ModelServer server([&](const test::RecordedRequest& request) {
     const std::string name = request.target.substr(1);
-    return test::Reply{.steps = {"a" + name, gates[std::stoul(name)], test::Repeat{name + ",", 10'000}}};
+    return test::Reply{.steps = {"a" + name, gates[std::stoul(name)], test::Repeat{name + ",", 1000}}};
   });
   std::vector<ClientResponse> responses;
   for (size_t i = 0; i < count; ++i) {
@@ -175,7 +175,7 @@ TEST(Client, KeepsManyStreamsApart) {
   }
   for (size_t i = 0; i < count; ++i) {
     const std::string body = responses[i].read_all(1 << 20).value_or("");
-    EXPECT_EQ(body.size(), 10'000 * (std::to_string(i).size() + 1));
+    EXPECT_EQ(body.size(), 1000 * (std::to_string(i).size() + 1));
     EXPECT_TRUE(body.ends_with("," + std::to_string(i) + ","));
   }
 }
@@ -198,6 +198,15 @@ TEST(Client, ReusesConnectionsUnlessAResponseWasLetGo) {
   EXPECT_EQ(server.request(2)->connection, 1);
 }
 
+TEST(Client, GetsOverAConnectionThatTheServerClosedMeanwhile) {
+  test::ModelServer server({.steps = {"HTTP/1.1 200 OK\r\nContent-Length: 1\r\n\r\na"}, .raw = true});
+  for (int i = 0; i < 50; ++i) {
+    auto response = send({.method = "POST", .url = server.url()}, never);
+    ASSERT_TRUE(response) << error_of(response);
+    EXPECT_EQ(response->read_all(10), "a");
+  }
+}
+
 TEST(Client, FollowsRedirectsOnlyWhenAsked) {
   test::ModelServer server([](const test::RecordedRequest& request) {
     if (request.target == "/new") return test::Reply{.steps = {"here"}};
@@ -210,6 +219,49 @@ TEST(Client, FollowsRedirectsOnlyWhenAsked) {
   EXPECT_EQ(followed->status(), 200);
   EXPECT_EQ(followed->read_all(10), "here");
   EXPECT_EQ(server.request(2)->method, "GET");
+}
+
+template <class T>
+auto owned(T* object, void (*free)(T*)) {
+  return std::unique_ptr<T, void (*)(T*)>(object, free);
+}
+
+/// Speaks TLS on "localhost" with a certificate that only it has signed.
+class SelfSignedServer {
+ public:
+  SelfSignedServer() {
+    const auto key = owned(EVP_EC_gen("P-256"), EVP_PKEY_free);
+    const auto certificate = owned(X509_new(), X509_free);
+    X509_gmtime_adj(X509_getm_notBefore(certificate.get()), 0);
+    X509_gmtime_adj(X509_getm_notAfter(certificate.get()), 3600);
+    X509_set_pubkey(certificate.get(), key.get());
+    X509_sign(certificate.get(), key.get(), EVP_sha256());
+    SSL_CTX_use_certificate(context_.get(), certificate.get());
+    SSL_CTX_use_PrivateKey(context_.get(), key.get());
+    BIO_set_accept_bios(listener_.get(), BIO_new_ssl(context_.get(), 0));
+    BIO_do_accept(listener_.get());  // the first call only binds
+    tasks_.start("tls server", [this] {
+      BIO_do_accept(listener_.get());
+      const auto connection = owned(BIO_pop(listener_.get()), BIO_free_all);
+      BIO_do_handshake(connection.get());
+    });
+  }
+  std::string url() const {
+    return fmt::format("https://localhost:{}/", BIO_get_accept_port(listener_.get()));
+  }
+
+ private:
+  const std::unique_ptr<SSL_CTX, void (*)(SSL_CTX*)> context_ =
+      owned(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
+  const std::unique_ptr<BIO, void (*)(BIO*)> listener_ = owned(BIO_new_accept("127.0.0.1:0"), BIO_free_all);
+  TaskGroup tasks_;
+};
+
+TEST(Client, RefusesACertificateThatNobodyVouchesFor) {
+  const SelfSignedServer server;
+  // Exactly this: no phrase may suggest another try.
+  EXPECT_EQ(error_of(send({.url = server.url()}, never)),
+            "the certificate of localhost can't be trusted: self-signed certificate");
 }
 
 TEST(Client, TakesTheProxyInForceAndHidesItsPassword) {

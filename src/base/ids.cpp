@@ -1,7 +1,8 @@
 #include "base/ids.h"
 
-#include <openssl/rand.h>
+#include <sys/random.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <mutex>
 
@@ -22,9 +23,14 @@ std::string format_uuid(std::string bytes, char version) {
 }  // namespace
 
 std::string random_bytes(size_t count) {
+  // Not OpenSSL's generator: setting it up would be half of the work of the program's start.
   std::string bytes(count, '\0');
-  // Without a random source no secret can be made: going on would be worse than ending.
-  if (RAND_bytes(reinterpret_cast<unsigned char*>(bytes.data()), static_cast<int>(count)) != 1) std::abort();
+  for (size_t filled = 0; filled < count;) {
+    const ssize_t size = getrandom(bytes.data() + filled, count - filled, 0);
+    // Without a random source no secret can be made: going on would be worse than ending.
+    if (size < 0 && errno != EINTR) std::abort();
+    filled += std::max<ssize_t>(size, 0);
+  }
   return bytes;
 }
 

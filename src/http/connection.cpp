@@ -16,11 +16,8 @@ using namespace std::chrono_literals;
 
 constexpr std::string_view log_target = "http::server";
 
-constexpr auto idle_time = 75s;       // between two requests
-constexpr auto head_time = 30s;       // from a request's first byte to the end of its head
-constexpr auto body_silence = 60s;    // while a body arrives
-constexpr auto stream_silence = 15s;  // until an event stream sends a comment
-constexpr auto linger_silence = 5s;   // while what a client still sends is dropped
+// While what a client still sends is dropped.
+constexpr auto linger_silence = 5s;
 constexpr auto linger_time = 30s;
 
 // What a client may send ahead of its turn, and the longest line between two chunks.
@@ -53,15 +50,16 @@ int64_t milliseconds_since(Connection::Clock::time_point start) {
   return std::chrono::duration_cast<std::chrono::milliseconds>(Connection::Clock::now() - start).count();
 }
 
-// A handler's exception ends its request, never the thread.
+// Calls what an exception may escape from. Returns the exception's text, or nothing without one.
 template <class Function>
-auto answer_exceptions(Function&& function) -> decltype(function()) {
+std::optional<std::string> catch_exception(Function&& function) {
   try {
-    return function();
+    function();
+    return std::nullopt;
   } catch (const std::exception& error) {
-    return error_answer(error.what());
+    return error.what();
   } catch (...) {
-    return error_answer("unknown exception");
+    return "unknown exception";
   }
 }
 
@@ -85,7 +83,7 @@ void Connection::start() {
   if (core_.draining) return close();
   Error ignored;
   socket_.non_blocking(true, ignored);
-  set_deadline(idle_time);
+  set_deadline(core_.options.patience.idle);
   receive();
 }
 
@@ -169,9 +167,9 @@ void Connection::read_requests() {
   input_.erase(0, std::exchange(used_, 0));
   if (state_ != State::reading || !reader_.started()) return;
   if (reader_.head_complete())
-    set_deadline(body_silence);
+    set_deadline(core_.options.patience.body);
   else if (!std::exchange(in_request_, true))
-    set_deadline(head_time);
+    set_deadline(core_.options.patience.head);
 }
 
 // Takes the next step. False when it needs more input for it.
@@ -207,7 +205,9 @@ void Connection::judge_head() {
   answer_start_ = Clock::now();
   log_request();
   if (core_.options.admit) {
-    auto refusal = answer_exceptions([&] { return core_.options.admit(request_); });
+    std::optional<Response> refusal;
+    if (const auto failure = catch_exception([&] { refusal = core_.options.admit(request_); }))
+      refusal = error_answer(*failure);
     if (refusal) {
       begin_answer();
       return answer(*std::move(refusal));
@@ -245,7 +245,9 @@ void Connection::handle() {
 }
 
 Response Connection::call_handler() {
-  return answer_exceptions([&] { return core_.options.handle(request_); });
+  Response response;
+  const auto failure = catch_exception([&] { response = core_.options.handle(request_); });
+  return failure ? error_answer(*failure) : std::move(response);
 }
 
 void Connection::run_on_pool(const char* name, std::move_only_function<void()> work) {
@@ -273,7 +275,7 @@ void Connection::answer(Response response) {
     log_error(log_target, "A response's header field held a line break", {{"path", request_.path}});
     return answer(error_answer("invalid header field"));
   }
-  log_answer();
+  log_answer(response_.status >= 500 ? LogLevel::error : LogLevel::debug, "response");
   output_left_ = output_;
   if (options.framing >= Framing::chunks && request_.method != "HEAD") start_stream();
   send();
@@ -322,7 +324,7 @@ void Connection::start_websocket() {
   output_.clear();
   append_head(output_, response_, {.date = thread_.date()});
   output_left_ = output_;
-  log_answer();
+  log_answer(response_.status >= 500 ? LogLevel::error : LogLevel::debug, "response");
   run_duplex(
       [body = std::move(body)](Duplex& duplex) { body.serve(*make_websocket(duplex, body.message_limit)); });
   duplex_->put(std::string_view(input_).substr(std::exchange(used_, input_.size())));
@@ -334,19 +336,16 @@ void Connection::run_duplex(std::function<void(Duplex&)> work) {
   duplex_ = std::make_shared<Duplex>(
       [this] { asio::post(thread_.context(), [self = shared_from_this()] { self->woken(); }); });
   run_on_pool("http stream", [duplex = duplex_, work = std::move(work)]() mutable {
-    try {
-      work(*duplex);
-      work = nullptr;  // it may use the request, which goes with the end of the answer
-      duplex->finish();
-    } catch (const std::exception& error) {
-      log_error(log_target, "A stream ended by an exception", {{"error", error.what()}});
-      duplex->abort();
-    }
+    const auto failure = catch_exception([&] { work(*duplex); });
+    work = nullptr;  // it may use the request, which goes with the end of the answer
+    if (!failure) return duplex->finish();
+    log_error(log_target, "An answer ended by an exception", {{"error", *failure}});
+    duplex->abort();
   });
 }
 
 void Connection::finish_answer() {
-  log_end();
+  log_answer(LogLevel::debug, "end of response");
   const bool was_websocket = std::exchange(is_websocket_, false);
   response_ = {};
   duplex_ = nullptr;
@@ -356,7 +355,7 @@ void Connection::finish_answer() {
   request_.gone = gone_;
   in_request_ = false;
   state_ = State::reading;
-  set_deadline(idle_time);
+  set_deadline(core_.options.patience.idle);
   if (reading_requests_) return;
   read_requests();
   receive();
@@ -463,7 +462,7 @@ bool Connection::next_output() {
   }
   if (state == Duplex::State::open) {
     const auto* stream = std::get_if<StreamBody>(&response_.body);
-    if (stream && stream->keep_alive) set_deadline(stream_silence);
+    if (stream && stream->keep_alive) set_deadline(core_.options.patience.stream);
     return false;
   }
   if (state == Duplex::State::cut_short && !is_websocket_) {
@@ -476,7 +475,7 @@ bool Connection::next_output() {
 }
 
 void Connection::send_keep_alive() {
-  set_deadline(stream_silence);
+  set_deadline(core_.options.patience.stream);
   if (sending_) return;  // the client is slow, not idle
   output_left_ = chunked_ ? "3\r\n:\n\n\r\n" : ":\n\n";
   send();
@@ -492,20 +491,13 @@ void Connection::log_request() const {
              {"version", reader_.http_1_0() ? "HTTP/1.0" : "HTTP/1.1"}});
 }
 
-void Connection::log_answer() const {
-  const LogLevel level = response_.status >= 500 ? LogLevel::error : LogLevel::debug;
+void Connection::log_answer(LogLevel level, std::string_view stage) const {
   if (!log_enabled(level, log_target)) return;
-  log(level, log_target, "response",
+  log(level, log_target, stage,
       {{"method", request_.method},
        {"path", request_.path},
        {"status", response_.status},
        {"latency_ms", milliseconds_since(answer_start_)}});
-}
-
-void Connection::log_end() const {
-  if (!log_enabled(LogLevel::debug, log_target)) return;
-  log_debug(log_target, "end of response",
-            {{"path", request_.path}, {"duration_ms", milliseconds_since(answer_start_)}});
 }
 
 }  // namespace corvid::http

@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/log.h"
 #include "http/duplex.h"
 #include "http/io_thread.h"
 #include "http/wire.h"
@@ -70,8 +71,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   void set_deadline(Clock::duration time);
   void log_request() const;
-  void log_answer() const;
-  void log_end() const;
+  void log_answer(LogLevel level, std::string_view stage) const;
 
   ServerCore& core_;
   IoThread& thread_;

@@ -13,6 +13,14 @@
 
 namespace corvid::http {
 
+/// When connections are closed on which nothing happens. Handlers and slow readers have any time.
+struct Patience {
+  std::chrono::milliseconds idle{75'000};    // between two requests
+  std::chrono::milliseconds head{30'000};    // from a request's first byte to the end of its head
+  std::chrono::milliseconds body{60'000};    // for the next piece of a body
+  std::chrono::milliseconds stream{15'000};  // until a silent event stream gets a comment
+};
+
 struct ServerOptions {
   std::string host = "127.0.0.1";  // a name is resolved; the first address that can be bound counts
   uint16_t port = 0;               // 0: any free one
@@ -24,6 +32,7 @@ struct ServerOptions {
   std::function<Response(Request&)> handle;
   /// True for requests whose handler never waits: it then runs where the request was read.
   std::function<bool(const Request&)> immediate;
+  Patience patience = {};
 };
 
 /// HTTP/1.1 with keep-alive. The program must ignore SIGPIPE. Each request leaves debug records

@@ -141,6 +141,24 @@ TEST(Server, ASlowReaderSlowsItsWriter) {
   EXPECT_EQ(read, pieces * piece);
 }
 
+TEST(Server, FillsSilentStreamsAndClosesSilentConnections) {
+  const auto silent = [](Request& request) -> Response {
+    return {.body = StreamBody{[&](BodyWriter&) { request.gone.sleep_for(1h); }, true}};
+  };
+  const auto streams = serve(silent, {.patience = {.stream = 10ms}});
+  RawClient stream(streams->port());
+  stream.send("GET / HTTP/1.1\r\n\r\n");
+  EXPECT_THAT(stream.read_until("3\r\n:\n\n\r\n3\r\n:\n\n\r\n"), HasSubstr("\r\n\r\n3\r\n"));
+
+  const auto server = serve(echo, {.patience = {.idle = 10ms, .head = 10ms, .body = 10ms}});
+  for (const std::string_view begun :
+       {"", "GET / HTTP/1.1\r\n", "POST / HTTP/1.1\r\nContent-Length: 2\r\n\r\n1"}) {
+    RawClient client(server->port());
+    client.send(begun);
+    EXPECT_EQ(client.read_to_end(), "");
+  }
+}
+
 TEST(Server, SendsPartsOfFiles) {
   FILE* file = std::tmpfile();
   std::string content(3'000'000, ' ');

@@ -99,6 +99,9 @@ Transfer::Transfer(ClientRequest request, Url url, std::optional<Url> proxy, Att
   set(CURLOPT_HTTP_VERSION, static_cast<long>(CURL_HTTP_VERSION_1_1));
   // Without it, taking a request away waits for its name look-up, and every stream with it.
   set(CURLOPT_QUICK_EXIT, 1L);
+  // With a folder of certificates beside the bundle, libcurl reads them all again for each connection:
+  // 25 ms in the thread that all streams share.
+  set(CURLOPT_CAPATH, static_cast<const char*>(nullptr));
   set(CURLOPT_NOSIGNAL, 1L);
   set(CURLOPT_TCP_KEEPALIVE, 1L);
   set(CURLOPT_OPENSOCKETFUNCTION, open_socket);  // children must not hold a connection open

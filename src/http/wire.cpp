@@ -51,7 +51,8 @@ class Parser : public beast::http::basic_parser<true> {
       error = beast::http::error::header_limit;
     if (field == beast::http::field::transfer_encoding && !beast::iequals(value, "chunked"))
       error = beast::http::error::bad_transfer_encoding;
-    if (field == beast::http::field::expect) expects_continue = beast::iequals(value, "100-continue");
+    if (field == beast::http::field::expect)
+      expects_continue = !http_1_0 && beast::iequals(value, "100-continue");
     request_.headers.add(std::string(name), std::string(value));
   }
 

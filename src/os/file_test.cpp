@@ -7,6 +7,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "os/full_disk.h"
 #include "os/temporary_folder.h"
 
 namespace corvid {
@@ -63,6 +64,21 @@ TEST(File, ReadsUpToTheLimit) {
   // Files that don't tell their size
   EXPECT_THAT(read_file("/proc/self/status").value(), testing::HasSubstr("VmSize"));
   EXPECT_EQ(read_file("/proc/self/status", 10).error().kind, ErrorKind::too_large);
+}
+
+TEST(File, AppendsWholeLinesOrNothing) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "file";
+  EXPECT_EQ(open_file_to_append(path).error().kind, ErrorKind::not_found);
+  ASSERT_TRUE(write_file(path, "one\ncut o"));
+  {
+    const FullDisk disk(15);
+    EXPECT_FALSE(append_lines(open_file_to_append(path).value(), "two\nthree\n"));
+  }
+  EXPECT_EQ(read_file(path), "one\ncut o");
+  ASSERT_TRUE(append_lines(open_file_to_append(path).value(), "two\nthree\n"));
+  ASSERT_TRUE(append_lines(open_file_to_append(path).value(), "four\n"));
+  EXPECT_EQ(read_file(path), "one\ncut o\ntwo\nthree\nfour\n");
 }
 
 TEST(File, AKilledWriterLeavesOldOrNewContent) {

@@ -137,24 +137,23 @@ struct Exchange {
     return head + "\r\n";
   }
 
-  bool say_piece(const Reply& reply, std::string_view piece) {
-    std::string bytes;
-    if (!std::exchange(head_sent, true) && !reply.raw) bytes = head_of(reply);
+  bool say_piece(const Reply& reply, std::string_view piece, size_t count = 1) {
+    std::string head;
+    if (!std::exchange(head_sent, true) && !reply.raw) head = head_of(reply);
+    std::string framed(piece);
     if (chunked && !piece.empty())
-      bytes += fmt::format("{:x}\r\n{}\r\n", piece.size(), piece);
-    else
-      bytes += piece;
-    return say(bytes);
+      framed = fmt::format("{:x}\r\n", piece.size()).append(piece).append("\r\n");
+    if (!say(head + framed)) return false;
+    for (size_t i = 1; i < count; ++i)
+      if (!say(framed)) return false;
+    return true;
   }
 
   bool perform(const Reply& reply, const Step& step) {
     if (const auto* text = std::get_if<std::string>(&step)) return say_piece(reply, *text);
     if (const auto* gate = std::get_if<Gate>(&step)) return wait_for(gate->event_->get());
-    if (const auto* repeat = std::get_if<Repeat>(&step)) {
-      for (size_t i = 0; i < repeat->count; ++i)
-        if (!say_piece(reply, repeat->piece)) return false;
-      return true;
-    }
+    if (const auto* repeat = std::get_if<Repeat>(&step))
+      return say_piece(reply, repeat->piece, repeat->count);
     if (const auto* cut = std::get_if<Cut>(&step)) {
       // Without lingering, closing sends a reset.
       const linger at_once{.l_onoff = cut->reset, .l_linger = 0};

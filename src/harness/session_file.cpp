@@ -1,0 +1,159 @@
+#include "harness/session_file.h"
+
+#include "base/text.h"
+#include "os/file.h"
+#include "os/line_reader.h"
+#include "os/path.h"
+
+namespace corvid {
+
+constexpr std::array<Field, 6> SessionHeader::fields{
+    field<&SessionHeader::type>("type"), field<&SessionHeader::version>("version"),
+    field<&SessionHeader::id>("id"),     field<&SessionHeader::timestamp>("timestamp"),
+    field<&SessionHeader::cwd>("cwd"),   field<&SessionHeader::parent_session>("parentSession"),
+};
+
+namespace {
+
+constexpr int64_t format_version = 3;
+constexpr std::string_view extension = ".jsonl";
+
+std::unexpected<Error> fail_to_open(const std::string& path, const Error& cause) {
+  return fail(cause.kind, "open {}: {}", path, cause.message);
+}
+
+bool is_file_of(const FolderEntry& entry, std::string_view id) {
+  std::string_view name = entry.name;
+  if (entry.kind != FileKind::file || !name.ends_with(extension)) return false;
+  name.remove_suffix(extension.size());
+  return name == id || (name.ends_with(id) && name[name.size() - id.size() - 1] == '_');
+}
+
+std::optional<std::string> find_by_id(const std::string& sessions_dir, const std::string& id) {
+  if (id.empty() || id == ".." || id.find_first_of("/\\") != id.npos) return std::nullopt;
+  const auto folders = list_folder(sessions_dir);
+  if (!folders) return std::nullopt;
+  for (const FolderEntry& folder : *folders) {
+    if (folder.kind != FileKind::folder) continue;
+    const std::string path = join_path(sessions_dir, folder.name);
+    const auto files = list_folder(path);
+    if (!files) continue;
+    for (const FolderEntry& file : *files)
+      if (is_file_of(file, id)) return join_path(path, file.name);
+  }
+  return std::nullopt;
+}
+
+// The last entry in `text`, which is the end of a file. Nothing when it may begin further up.
+std::optional<Json> last_entry_in(std::string_view text) {
+  while (true) {
+    text = text.substr(0, text.find_last_not_of("\n\r\t ") + 1);
+    const size_t before = text.rfind('\n');
+    if (before == text.npos) return std::nullopt;
+    auto entry = parse_json(text.substr(before + 1));
+    if (entry && string_member(*entry, "type") != "session") return *std::move(entry);
+    text = text.substr(0, before);
+  }
+}
+
+}  // namespace
+
+Result<SessionHeader> read_session_header(const std::string& path) {
+  const auto fail_to_parse = [&](const Error& cause) {
+    return fail(ErrorKind::invalid, "parse session header {}: {}", path, cause.message);
+  };
+  auto file = open_file(path);
+  if (!file) return fail_to_open(path, file.error());
+  LineReader lines(*std::move(file));
+  TRY(lines.next());
+  const auto json = parse_json(lines.line(), {.refuse_repeated_keys = true});
+  if (!json) return fail_to_parse(json.error());
+  auto header = from_json<SessionHeader>(*json);
+  if (!header) return fail_to_parse(header.error());
+  if (header->type != "session") return fail(ErrorKind::invalid, "{} is not a nimbo session", path);
+  return header;
+}
+
+std::optional<std::string> find_session_path(const std::string& sessions_dir, const std::string& id_or_path) {
+  const auto path = canonical_path(find_by_id(sessions_dir, id_or_path).value_or(id_or_path));
+  if (!path || !is_file(*path) || !path_is_within(*path, absolute_normalized_path(sessions_dir)))
+    return std::nullopt;
+  return *path;
+}
+
+std::string session_dir_name_for_cwd(const std::string& cwd) {
+  std::string name = to_utf8(cwd);
+  if (name.starts_with('/') || name.starts_with('\\')) name.erase(0, 1);
+  for (char& c : name)
+    if (c == '/' || c == '\\' || c == ':') c = '-';
+  return "--" + name + "--";
+}
+
+Result<std::string> create_session_file(const std::string& sessions_dir, const NewSessionFile& session) {
+  const std::string folder = join_path(sessions_dir, session_dir_name_for_cwd(session.cwd));
+  const auto made = create_folders(folder);
+  if (!made) return fail(made.error().kind, "create the session folder {}: {}", folder, made.error().message);
+
+  const std::string timestamp = format_iso_time(session.created_ms);
+  std::string name = timestamp;
+  std::ranges::replace_if(name, [](char c) { return c == ':' || c == '.'; }, '-');
+  std::string path = join_path(folder, fmt::format("{}_{}{}", name, session.id, extension));
+
+  const SessionHeader header{.version = format_version,
+                             .id = session.id,
+                             .timestamp = timestamp,
+                             .cwd = to_utf8(session.cwd),
+                             .parent_session = session.parent_session.transform(to_utf8)};
+  std::string content = write_json(to_json(header));
+  content.append("\n").append(session.lines);
+  const auto written = write_file(path, content);
+  if (!written) return fail_to_open(path, written.error());
+  return path;
+}
+
+Result<> append_session_lines(const std::string& path, std::string_view lines) {
+  const auto file = open_file_to_append(path);
+  if (!file) return fail_to_open(path, file.error());
+  return append_lines(*file, lines);
+}
+
+Result<> append_json_lines(const std::string& path, const std::vector<JsonObject>& values) {
+  std::string lines;
+  for (const JsonObject& value : values) {
+    append_json(lines, value);
+    lines += '\n';
+  }
+  return append_session_lines(path, lines);
+}
+
+JsonObject new_session_entry(std::string_view type, const std::optional<std::string>& parent_id,
+                             const JsonObject& members) {
+  JsonObject entry{{"type", type}};
+  for (const auto& member : members) entry[member.key()] = member.value();
+  entry["id"] = random_hex(8);
+  entry["parentId"] = parent_id ? Json(*parent_id) : Json(nullptr);
+  entry["timestamp"] = format_iso_time(now_ms());
+  return entry;
+}
+
+Result<> append_session_entry(const std::string& path, std::string_view type, const JsonObject& members) {
+  const auto parent_id = TRY(last_session_entry_id(path));
+  return append_json_lines(path, {new_session_entry(type, parent_id, members)});
+}
+
+Result<std::optional<std::string>> last_session_entry_id(const std::string& path) {
+  TRY(read_session_header(path));
+  const auto file = open_file(path);
+  if (!file) return fail_to_open(path, file.error());
+  std::string end;
+  for (uint64_t size = 64 << 10;; size *= 4) {
+    size = std::min(size, file->size);
+    end.resize(size);
+    end.resize(TRY(read_at(file->descriptor, file->size - size, end)));
+    if (const auto entry = last_entry_in(end))
+      return string_member(*entry, "id").transform([](std::string_view id) { return std::string(id); });
+    if (size == file->size) return std::nullopt;
+  }
+}
+
+}  // namespace corvid

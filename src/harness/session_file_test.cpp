@@ -1,0 +1,117 @@
+#include "harness/session_file.h"
+
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include "harness/session_reader.h"
+#include "os/temporary_folder.h"
+
+namespace corvid {
+namespace {
+
+using testing::ElementsAre;
+using testing::MatchesRegex;
+
+std::vector<std::string> ids_in(const std::string& path) {
+  std::vector<std::string> ids;
+  auto reader = SessionReader::open(path).value();
+  while (const Json* entry = reader.next().value())
+    ids.emplace_back(string_member(*entry, "id").value_or("-"));
+  return ids;
+}
+
+std::string new_session(const TemporaryFolder& folder, std::string_view lines = {}) {
+  return create_session_file(folder.path(), {.cwd = "/home/ann/proj", .lines = lines}).value();
+}
+
+TEST(SessionFile, NamesFolderAndFile) {
+  EXPECT_EQ(session_dir_name_for_cwd("/home/ann/proj"), "--home-ann-proj--");
+  EXPECT_EQ(session_dir_name_for_cwd("C:\\proj/sub/"), "--C--proj-sub---");
+  EXPECT_EQ(session_dir_name_for_cwd(""), "----");
+
+  const TemporaryFolder folder;
+  const std::string path = create_session_file(folder.path(), {.cwd = "/w",
+                                                               .parent_session = "/p.jsonl",
+                                                               .id = "abc",
+                                                               .created_ms = 1704164645678,
+                                                               .lines = "{\"id\":\"1\"}\n"})
+                               .value();
+  EXPECT_EQ(path, folder / "--w--/2024-01-02T03-04-05-678Z_abc.jsonl");
+  EXPECT_EQ(read_file(path),
+            R"({"type":"session","version":3,"id":"abc","timestamp":"2024-01-02T03:04:05.678Z",)"
+            R"("cwd":"/w","parentSession":"/p.jsonl"})"
+            "\n{\"id\":\"1\"}\n");
+}
+
+TEST(SessionFile, AnAppendBeginsANewLineBehindOneThatWasCutOff) {
+  const TemporaryFolder folder;
+  // The write ended inside a character.
+  const std::string path = new_session(folder, "{\"id\":\"a\"}\n{\"id\":\"b\",\"text\":\"caf\xC3");
+  EXPECT_EQ(last_session_entry_id(path), "a");
+  ASSERT_TRUE(append_session_entry(path, "session_info", {{"name", "two\nlines"}, {"id", "mine"}}));
+  ASSERT_TRUE(append_json_lines(path, {{{"id", "c"}}, {{"id", "d"}}}));
+  EXPECT_THAT(ids_in(path), ElementsAre("a", MatchesRegex("[0-9a-f]{8}"), "c", "d"));
+
+  const std::string name_id = ids_in(path)[1];
+  const Json name = find_session_entry(path, name_id).value().value();
+  EXPECT_THAT(write_json(name),
+              MatchesRegex(R"(\{"type":"session_info","name":"two\\nlines","id":"........","parentId":"a",)"
+                           R"("timestamp":"....-..-..T..:..:..\....Z"\})"));
+}
+
+TEST(SessionFile, FindsTheLastEntryAcrossLongLines) {
+  const TemporaryFolder folder;
+  const std::string path = new_session(folder);
+  EXPECT_EQ(last_session_entry_id(path), std::nullopt);
+  ASSERT_TRUE(append_json_lines(path, {{{"id", "long"}, {"text", std::string(300'000, 'x')}}}));
+  EXPECT_EQ(last_session_entry_id(path), "long");
+  ASSERT_TRUE(append_session_lines(path, std::string(300'000, '#') + "\n\n"));
+  EXPECT_EQ(last_session_entry_id(path), "long");
+  ASSERT_TRUE(append_json_lines(path, {{{"id", 7}}}));
+  EXPECT_EQ(last_session_entry_id(path), std::nullopt);
+  EXPECT_THAT(ids_in(path), ElementsAre("long", "-"));
+}
+
+TEST(SessionFile, ADeletedSessionStaysDeleted) {
+  const TemporaryFolder folder;
+  const std::string path = new_session(folder);
+  ASSERT_TRUE(remove_file(path));
+  EXPECT_EQ(append_json_lines(path, {{{"id", "a"}}}).error(),
+            (Error{"open " + path + ": No such file or directory", ErrorKind::not_found}));
+  EXPECT_FALSE(exists(path));
+}
+
+TEST(SessionFile, RefusesWhatIsNoSession) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "file";
+  for (const auto& [text, error] : std::map<std::string, std::string>{
+           {"", "parse session header " + path + ": EOF while parsing a value at line 1 column 0"},
+           {R"({"type":"sessions","id":"a","timestamp":"","cwd":""})", path + " is not a nimbo session"},
+           {R"({"type":"session","id":"a","id":"b","timestamp":"","cwd":""})",
+            "parse session header " + path + ": duplicate field `id`"}}) {
+    ASSERT_TRUE(write_file(path, text));
+    EXPECT_THAT(SessionReader::open(path).error().message, testing::StartsWith(error));
+    EXPECT_FALSE(append_session_entry(path, "custom", {}));
+    EXPECT_EQ(read_file(path), text);
+  }
+}
+
+TEST(SessionFile, FindsOnlyWhatLiesInTheSessionsDirectory) {
+  const TemporaryFolder folder;
+  const std::string sessions = folder / "sessions", outside = folder / "outside/2025_secret.jsonl";
+  ASSERT_TRUE(write_file(outside, "{}"));
+  const std::string path = create_session_file(sessions, {.cwd = "/w", .id = "abc"}).value();
+  ASSERT_EQ(::symlink(folder.path().c_str(), (folder / "link").c_str()), 0);
+  ASSERT_EQ(::symlink(parent_path(outside).c_str(), (sessions + "/linked").c_str()), 0);
+
+  const std::string stem(file_name(path).substr(0, file_name(path).size() - 6));
+  for (const std::string& id :
+       {std::string("abc"), stem, path, folder / "link/sessions/--w--/../--w--/" + stem + ".jsonl"})
+    EXPECT_EQ(find_session_path(folder / "link/sessions", id), path) << id;
+  for (const std::string& id : {std::string(), std::string("bc"), std::string(".."), std::string("secret"),
+                                outside, sessions + "/linked/2025_secret.jsonl", sessions, path + "x"})
+    EXPECT_EQ(find_session_path(sessions, id), std::nullopt) << id;
+}
+
+}  // namespace
+}  // namespace corvid

@@ -1,0 +1,41 @@
+// The lines of a file, one after another, in one buffer.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string_view>
+
+#include "os/file.h"
+
+namespace corvid {
+
+class LineReader {
+ public:
+  /// Reads from the beginning, or from where a line begins.
+  explicit LineReader(OpenFile file, uint64_t offset = 0)
+      : file_(std::move(file)), begin_(offset), end_(offset) {}
+
+  /// Goes to the next line; false at the end of the file. The last line needs no line feed.
+  Result<bool> next();
+
+  /// Without its line feed. Valid until the next call.
+  std::string_view line() const { return line_; }
+  /// Where it begins in the file.
+  uint64_t offset() const { return begin_ - line_.size() - had_break_; }
+
+ private:
+  Result<size_t> read_more();
+
+  OpenFile file_;
+  // buffer_ holds the bytes of the file from begin_, the place behind the line, to end_.
+  std::unique_ptr<char[]> buffer_;
+  size_t capacity_ = 0;
+  size_t block_ = 16 << 10;  // grows: many files are only read for their first line
+  size_t start_ = 0;         // of begin_ in the buffer
+  uint64_t begin_;
+  uint64_t end_;
+  std::string_view line_;
+  bool had_break_ = false;
+};
+
+}  // namespace corvid

@@ -1,0 +1,66 @@
+#include "server/app.h"
+
+#include "http/compress.h"
+#include "server/auth.h"
+
+namespace corvid::server {
+namespace {
+
+bool is_api_path(std::string_view path) {
+  return path == "/api" || path.starts_with("/api/");
+}
+
+}  // namespace
+
+void apply_response_headers(std::string_view path, http::Headers& headers) {
+  const bool api = path.starts_with("/api/");
+  if (api && path.ends_with("/events")) headers.set("Deprecation", "true");
+
+  if (path.starts_with("/assets/")) {
+    headers.set("Cache-Control", "public, max-age=31536000, immutable");
+  } else if (path == "/sw.js" || path == "/manifest.webmanifest") {
+    headers.set("Cache-Control", "public, max-age=0, must-revalidate");
+  } else if (!api) {
+    headers.set("Cache-Control", "private, no-cache, max-age=0, must-revalidate");
+  }
+  // Without it a service worker reaches no page above its own folder.
+  if (path == "/sw.js") headers.set("Service-Worker-Allowed", "/");
+}
+
+App::App(AppState& state) : state_(state), routes_(all_routes()) {
+  for (const Route& route : routes_) router_.add(route.method, route.path);
+}
+
+std::optional<http::Response> App::admit(const http::Request& request) const {
+  return access_guard(state_, request);
+}
+
+bool App::immediate(const http::Request& request) const {
+  const auto match = router_.match(request.method, request.path);
+  if (match.row) return routes_[*match.row].waits == Waits::never;
+  return !state_.asset_source.dir || is_api_path(request.path);
+}
+
+http::Response App::handle(http::Request& request) const {
+  http::Response response = dispatch(request);
+  apply_response_headers(request.path, response.headers);
+  http::compress(request, response);
+  return response;
+}
+
+http::Response App::dispatch(http::Request& request) const {
+  auto match = router_.match(request.method, request.path);
+  if (match.row) {
+    request.parameters = std::move(match.parameters);
+    return routes_[*match.row].handle(state_, request);
+  }
+  if (!match.allowed_methods.empty()) {
+    http::Response response = json_error_response(405, "Method not allowed");
+    response.headers.set("Allow", match.allowed_methods);
+    return response;
+  }
+  if (is_api_path(request.path)) return json_error_response(404, "Not found");
+  return serve_web_console(state_.asset_source, request);
+}
+
+}  // namespace corvid::server

@@ -1,0 +1,77 @@
+#include "server/app.h"
+
+#include <gtest/gtest.h>
+
+namespace corvid::server {
+namespace {
+
+struct AppTest : testing::Test {
+  http::Response ask(std::string method, std::string path, http::Headers headers = {}) {
+    http::Request request{
+        .method = std::move(method), .path = std::move(path), .headers = std::move(headers)};
+    return app.handle(request);
+  }
+  static std::string text(const http::Response& response) {
+    if (const auto* body = std::get_if<http::StaticBody>(&response.body)) return std::string(body->bytes);
+    return std::get<std::string>(response.body);
+  }
+
+  AppState state;
+  App app{state};
+};
+
+TEST_F(AppTest, AnswersOnEveryPath) {
+  struct Case {
+    const char *method, *path;
+    int status;
+    const char *type, *cache;
+  };
+  constexpr const char* page_cache = "private, no-cache, max-age=0, must-revalidate";
+  constexpr const char* revalidate = "public, max-age=0, must-revalidate";
+  const Case cases[] = {
+      {"GET", "/api/health", 200, "application/json", ""},
+      {"GET", "/api/home", 200, "application/json", "no-store"},
+      {"GET", "/api/sessions/search", 501, "application/json", ""},
+      {"DELETE", "/api/files/a/b%20c", 501, "application/json", ""},
+      {"DELETE", "/api/health", 405, "application/json", ""},
+      {"GET", "/api/agent/new", 405, "application/json", ""},
+      {"GET", "/api/nope", 404, "application/json", ""},
+      {"POST", "/api/sessions/", 404, "application/json", ""},
+      {"GET", "/api", 404, "application/json", page_cache},
+      {"GET", "/manifest.webmanifest", 200, "application/manifest+json", revalidate},
+      {"GET", "/", 200, "text/html", page_cache},
+      {"GET", "/sessions/abc", 200, "text/html", page_cache},
+      {"GET", "/assets/missing.js", 200, "text/html", "public, max-age=31536000, immutable"},
+      {"GET", "/a/../b", 404, "text/plain; charset=utf-8", page_cache},
+      {"GET", "/a//b", 404, "text/plain; charset=utf-8", page_cache},
+  };
+  for (const Case& row : cases) {
+    const http::Response response = ask(row.method, row.path);
+    EXPECT_EQ(response.status, row.status) << row.path;
+    EXPECT_EQ(response.headers.get("Content-Type"), row.type) << row.path;
+    EXPECT_EQ(response.headers.get("Cache-Control"), row.cache) << row.path;
+  }
+  EXPECT_EQ(ask("GET", "/api/agent/x/events").headers.get("Deprecation"), "true");
+  EXPECT_EQ(ask("GET", "/sw.js").headers.get("Service-Worker-Allowed"), "/");
+  EXPECT_EQ(ask("GET", "/").headers.get("X-Frame-Options"), "SAMEORIGIN");
+}
+
+TEST_F(AppTest, SaysWhatItIs) {
+  const std::string health = text(ask("GET", "/api/health"));
+  EXPECT_TRUE(health.starts_with(R"({"ok":true,"name":"corvid","version":"0.6.0","uptimeMs":)")) << health;
+  EXPECT_TRUE(health.find(R"("sessions":0,"assets":{"source":"embedded","path":null,"files":)") !=
+              health.npos)
+      << health;
+}
+
+TEST_F(AppTest, SendsTheConsoleCompressed) {
+  const auto plain = ask("GET", "/");
+  const auto compressed = ask("GET", "/", {{"Accept-Encoding", "gzip"}});
+  EXPECT_FALSE(plain.headers.has("Content-Encoding"));
+  EXPECT_EQ(compressed.headers.get("Content-Encoding"), "gzip");
+  EXPECT_EQ(compressed.headers.get("Vary"), "accept-encoding");
+  EXPECT_EQ(text(compressed).substr(0, 2), "\x1f\x8b");
+}
+
+}  // namespace
+}  // namespace corvid::server

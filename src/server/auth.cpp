@@ -1,0 +1,117 @@
+#include "server/auth.h"
+
+#include "base/text.h"
+#include "os/ip_address.h"
+#include "server/responses.h"
+#include "server/state.h"
+
+namespace corvid::server {
+namespace {
+
+constexpr std::string_view cookie_name = "corvid-auth";
+constexpr std::string_view basic_user = "nimbo";
+
+constexpr std::array<std::string_view, 10> public_paths{
+    "/login",
+    "/sw.js",
+    "/favicon.ico",
+    "/offline.html",
+    "/provider-icons.svg",
+    "/manifest.webmanifest",
+    "/api/web-auth",
+    "/api/desktop/alive",
+    "/api/desktop/running",
+    "/api/mcp/oauth/callback",
+};
+
+/// A header that is missing or holds anything but visible ASCII, blanks and tabs counts as absent.
+std::optional<std::string_view> text_header(const http::Headers& headers, std::string_view name) {
+  const std::string* value = headers.find(name);
+  if (!value) return std::nullopt;
+  const bool text = std::ranges::all_of(*value, [](char c) { return (c >= ' ' && c <= '~') || c == '\t'; });
+  return text ? std::optional<std::string_view>(*value) : std::nullopt;
+}
+
+/// Without port and brackets.
+std::string_view host_name(std::string_view host) {
+  host = trim(host);
+  if (host.starts_with('[')) {
+    host.remove_prefix(std::min(host.find_first_not_of('['), host.size()));
+    return host.substr(0, host.find(']'));
+  }
+  return host.substr(0, host.find_first_of("]:"));
+}
+
+/// By address only: anyone can own a name that begins like one.
+bool is_local_network_address(std::string_view name) {
+  return (name.starts_with("10.") || name.starts_with("192.168.") || name.starts_with("172.")) &&
+         is_ipv4_address(std::string(name));
+}
+
+bool has_session_cookie(const AppState& state, const http::Headers& headers) {
+  const auto cookies = text_header(headers, "Cookie");
+  if (!cookies) return false;
+  for (std::string_view cookie : split(*cookies, ';')) {
+    cookie = trim(cookie);
+    const size_t equals = cookie.find('=');
+    if (equals == std::string_view::npos || cookie.substr(0, equals) != cookie_name) continue;
+    if (equals_in_constant_time(trim(cookie.substr(equals + 1)), state.instance_id)) return true;
+  }
+  return false;
+}
+
+bool has_basic_credentials(const AppState& state, const http::Headers& headers) {
+  constexpr std::string_view scheme = "Basic ";
+  const auto header = text_header(headers, "Authorization");
+  if (!state.password || !header || !header->starts_with(scheme)) return false;
+  const auto credentials = base64_decode(header->substr(scheme.size()));
+  if (!credentials) return false;
+  const size_t colon = credentials->find(':');
+  return colon != std::string::npos && credentials->substr(0, colon) == basic_user &&
+         equals_in_constant_time(credentials->substr(colon + 1), *state.password);
+}
+
+}  // namespace
+
+bool host_is_allowed(const AppState& state, const http::Headers& headers) {
+  const auto host = text_header(headers, "Host");
+  if (!host) return true;
+  const std::string_view name = host_name(*host);
+  return is_local_network_address(name) ||
+         std::ranges::any_of(state.allowed_hosts, [&](const std::string& allowed) {
+           return equals_ignoring_ascii_case(allowed, name) || allowed == *host;
+         });
+}
+
+bool origin_is_allowed(const http::Headers& headers) {
+  const auto origin = text_header(headers, "Origin");
+  if (!origin) return true;
+  const auto host = text_header(headers, "Host");
+  if (!host) return false;
+  for (const std::string_view scheme : {"http://", "https://"})
+    if (origin->starts_with(scheme)) return equals_ignoring_ascii_case(origin->substr(scheme.size()), *host);
+  return false;
+}
+
+bool is_public_path(std::string_view path) {
+  return std::ranges::find(public_paths, path) != public_paths.end() || path.starts_with("/assets/") ||
+         path.starts_with("/icons/");
+}
+
+bool read_auth_cookie(const AppState& state, const http::Headers& headers) {
+  return has_session_cookie(state, headers) || has_basic_credentials(state, headers);
+}
+
+std::optional<http::Response> access_guard(const AppState& state, const http::Request& request) {
+  if (!host_is_allowed(state, request.headers)) return json_error_response(403, "Untrusted host");
+  if (!origin_is_allowed(request.headers)) return json_error_response(403, "Untrusted origin");
+  if (!state.password || is_public_path(request.path) || read_auth_cookie(state, request.headers))
+    return std::nullopt;
+  if (request.path.starts_with("/api/")) return json_error_response(401, "Authentication required");
+
+  const std::string target = request.query.empty() ? request.path : request.path + '?' + request.query;
+  return http::Response{.status = 302,
+                        .headers = {{"Location", "/login?next=" + percent_encode(target, "/")}}};
+}
+
+}  // namespace corvid::server

@@ -1,0 +1,26 @@
+// The access guard: which requests may reach a route. Any page that the user visits can send
+// requests to this machine, so the guard stands before everything else.
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "http/message.h"
+
+namespace corvid::server {
+
+struct AppState;
+
+/// The refusal, or nothing when the request may pass.
+std::optional<http::Response> access_guard(const AppState& state, const http::Request& request);
+
+/// The request names this machine, an address of a local network, or an allowed host.
+bool host_is_allowed(const AppState& state, const http::Headers& headers);
+/// The request comes from a page of this server, or from no page at all.
+bool origin_is_allowed(const http::Headers& headers);
+/// Served without a login.
+bool is_public_path(std::string_view path);
+/// The request carries the login cookie or the password as Basic credentials.
+bool read_auth_cookie(const AppState& state, const http::Headers& headers);
+
+}  // namespace corvid::server

@@ -1,0 +1,100 @@
+#include "server/auth.h"
+
+#include <gtest/gtest.h>
+
+#include "base/text.h"
+#include "server/state.h"
+
+namespace corvid::server {
+namespace {
+
+int status(const AppState& state, std::string path, http::Headers headers, std::string query = "") {
+  const auto refusal = access_guard(
+      state,
+      {.method = "GET", .path = std::move(path), .query = std::move(query), .headers = std::move(headers)});
+  return refusal ? refusal->status : 200;
+}
+
+TEST(AccessGuard, KnowsItsOwnHosts) {
+  AppState state;
+  state.allowed_hosts.insert(state.allowed_hosts.end(), {"myhost", "other:99"});
+  const std::pair<const char*, int> cases[] = {
+      {"localhost:30151", 200},
+      {"127.0.0.1:30151", 200},
+      {"[::1]:30151", 200},
+      {"LOCALHOST", 200},
+      {"192.168.1.20", 200},
+      {"10.0.0.7:30151", 200},
+      {"172.16.0.1", 200},
+      {"MyHost:1", 200},
+      {"other:99", 200},
+      {"other:98", 403},
+      {"example.test", 403},
+      {"10.example.test", 403},
+      {"192.168.1.evil.test", 403},
+      {"8.8.8.8", 403},
+      {"", 403},
+      {"localhost.evil.test", 403},
+  };
+  for (const auto& [host, expected] : cases)
+    EXPECT_EQ(status(state, "/", {{"Host", host}}), expected) << host;
+  EXPECT_EQ(status(state, "/", {}), 200);
+}
+
+TEST(AccessGuard, RefusesPagesOfOtherSites) {
+  const AppState state;
+  const std::string host = "localhost:30151";
+  const std::pair<const char*, int> cases[] = {
+      {"http://localhost:30151", 200},
+      {"https://LocalHost:30151", 200},
+      {"http://127.0.0.1:30151", 403},
+      {"http://localhost", 403},
+      {"http://localhost:3015", 403},
+      {"http://evil.test", 403},
+      {"HTTP://localhost:30151", 403},
+      {"null", 403},
+      {"", 403},
+  };
+  for (const auto& [origin, expected] : cases)
+    EXPECT_EQ(status(state, "/api/stream", {{"Host", host}, {"Origin", origin}}), expected) << origin;
+  EXPECT_EQ(status(state, "/", {{"Origin", "http://localhost"}}), 403);
+}
+
+TEST(AccessGuard, AsksStrangersForThePassword) {
+  AppState state;
+  state.password = "pass:word";
+  state.instance_id = "2f1c9a0e-6d5b-4c3a-9f7e-1b2c3d4e5f60";
+  const auto basic = [](std::string_view credentials) {
+    return http::Headers{{"Authorization", "Basic " + base64_encode(credentials)}};
+  };
+  const auto cookie = [](std::string text) { return http::Headers{{"Cookie", std::move(text)}}; };
+  const std::pair<http::Headers, int> cases[] = {
+      {{}, 401},
+      {basic("nimbo:pass:word"), 200},
+      {basic("nimbo:pass"), 401},
+      {basic("admin:pass:word"), 401},
+      {basic("nimbo"), 401},
+      {{{"Authorization", "Basic !"}}, 401},
+      {cookie("a=b; corvid-auth=wrong; corvid-auth=" + state.instance_id), 200},
+      {cookie("corvid-auth =" + state.instance_id), 401},
+      {cookie("corvid-auth="), 401},
+  };
+  for (size_t i = 0; i < std::size(cases); ++i)
+    EXPECT_EQ(status(state, "/api/health", cases[i].first), cases[i].second) << i;
+
+  for (const char* path : {"/login", "/assets/x.js", "/icons/", "/api/web-auth", "/api/desktop/alive"})
+    EXPECT_EQ(status(state, path, {}), 200) << path;
+  for (const char* path : {"/icons", "/login/", "/index.html"})
+    EXPECT_EQ(status(state, path, {}), 302) << path;
+}
+
+TEST(AccessGuard, LeadsToTheLoginPageAndBack) {
+  AppState state;
+  state.password = "secret";
+  const auto refusal = access_guard(state, {.path = "/sessions/abc", .query = "x=1"});
+  ASSERT_TRUE(refusal);
+  EXPECT_EQ(refusal->headers.get("Location"), "/login?next=/sessions/abc%3Fx%3D1");
+}
+
+}  // namespace
+}  // namespace corvid::server

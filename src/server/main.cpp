@@ -1,0 +1,138 @@
+// The program `corvid`: starts the services, serves, and stops when asked to.
+#include <cstdio>
+#include <cstdlib>
+#include <iostream>
+
+#include "base/log.h"
+#include "base/task.h"
+#include "http/server.h"
+#include "os/env_text.h"
+#include "os/ip_address.h"
+#include "os/process.h"
+#include "os/signals.h"
+#include "server/app.h"
+#include "server/command_line.h"
+#include "server/services.h"
+
+namespace corvid::server {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto sweep_interval = 30s;
+constexpr auto drain_time = 2s;       // for answers under way
+constexpr auto goodbye_time = 250ms;  // for streams, once they know
+
+/// A line that the desktop window reads.
+void write_status_line(std::string_view text) {
+  const std::string line = fmt::format("corvid: {}\n", text);
+  std::fwrite(line.data(), 1, line.size(), stdout);
+  std::fflush(stdout);
+}
+
+Result<> start_services(AppState& state, const Cli& cli) {
+  for (const StartStep step : start_steps) TRY(step(state, cli));
+
+  const std::string_view source = web_asset_source_label(state.asset_source);
+  write_status_line(fmt::format("assets source={} files={}", source, state.asset_source.file_count));
+  if (state.asset_source.file_count == 0)
+    log_warn("corvid", "frontend assets are empty", {{"source", source}});
+  return {};
+}
+
+/// Runs until the token fires.
+void sweep_idle_sessions(AppState& state, const CancelToken& cancel) {
+  do {
+    for (const IdleSweep sweep : idle_sweeps)
+      for (const std::string& session : sweep(state, state.idle_timeout))
+        log_info("corvid", "closed an idle agent session", {{"session", session}});
+  } while (cancel.sleep_for(sweep_interval));
+}
+
+/// A host name stands for this machine only: nothing is looked up.
+std::string listen_host(const std::string& hostname) {
+  return is_ipv4_address(hostname) || is_ipv6_address(hostname) ? hostname : "127.0.0.1";
+}
+
+void report_bind_failure(const Error& error, const http::ServerOptions& options) {
+  const std::string host = is_ipv6_address(options.host) ? "[" + options.host + "]" : options.host;
+  const std::string address = fmt::format("{}:{}", host, options.port);
+  const char* kind = error.kind == ErrorKind::busy                ? "address-in-use"
+                     : error.kind == ErrorKind::permission_denied ? "permission-denied"
+                                                                  : "other";
+  write_status_line(fmt::format("bind-failed kind={} addr={}", kind, address));
+  log_error("corvid", "failed to bind: " + error.message, {{"addr", address}});
+}
+
+/// The browser must not get the password and keys that this program was started with. One that
+/// can't be started is no reason to complain: the address stands in the log.
+void open_in_browser(const std::string& url) {
+  (void)start_detached(
+      {.program = "xdg-open", .arguments = {url}, .environment = scrub_child_env(current_environment())});
+}
+
+void wait_for_shutdown_request(const Cli& cli) {
+  const auto cause = wait_for_stop({.watch_input = cli.exit_on_stdin_eof});
+  if (!cause)
+    log_warn("corvid", "stdin read failed; shutting down", {{"error", cause.error().message}});
+  else if (*cause == StopCause::input_ended)
+    log_info("corvid", "stdin closed; shutting down");
+  else
+    log_info("corvid", "shutdown requested; closing connections");
+}
+
+/// False when a handler doesn't come to its end.
+bool shut_down(http::Server& server, AppState& state) {
+  if (!server.drain(drain_time)) log_warn("corvid", "graceful shutdown timed out; terminating open streams");
+  for (const ShutdownStep step : shutdown_steps) step(state);
+  return server.stop(goodbye_time);
+}
+
+/// The exit status.
+int serve(const Cli& cli) {
+  AppState state;
+  if (const auto started = start_services(state, cli); !started) {
+    std::cerr << "Error: " << started.error().message << '\n';
+    return 1;
+  }
+  const App app(state);
+  TaskGroup sweeper;
+  if (state.idle_timeout > 0ms)
+    sweeper.start("idle sweeps", [&] { sweep_idle_sessions(state, sweeper.token()); });
+
+  catch_stop_signals();
+  const http::ServerOptions options{
+      .host = listen_host(cli.hostname),
+      .port = cli.port,
+      .admit = [&](http::Request& request) { return app.admit(request); },
+      .handle = [&](http::Request& request) { return app.handle(request); },
+      .immediate = [&](const http::Request& request) { return app.immediate(request); },
+  };
+  const auto server = http::Server::start(options);
+  if (!server) {
+    report_bind_failure(server.error(), options);
+    return 2;
+  }
+  const std::string address = (*server)->address();
+  state.port = (*server)->port();
+  write_status_line("listening addr=" + address);
+  log_info("corvid", "Corvid is running at http://" + address);
+  if (cli.open) open_in_browser("http://" + address);
+
+  wait_for_shutdown_request(cli);
+  // A handler that hangs still uses all of the above.
+  if (!shut_down(**server, state)) std::_Exit(0);
+  return 0;
+}
+
+}  // namespace
+}  // namespace corvid::server
+
+int main(int argument_count, char** arguments) {
+  using namespace corvid;
+  const auto cli = server::parse_cli_options(argument_count, arguments);
+  if (const int* status = std::get_if<int>(&cli)) return *status;
+  ignore_broken_pipes();
+  set_log_filter(env_text("CORVID_LOG").value_or("corvid=info,http=warn"));
+  return server::serve(std::get<server::Cli>(cli));
+}

@@ -1,0 +1,28 @@
+#include "server/responses.h"
+
+namespace corvid::server {
+
+http::Response json_error_response(int status, std::string_view message) {
+  std::string body = R"({"error":)";
+  append_json_string(body, message);
+  body += '}';
+  return {.status = status, .headers = {{"Content-Type", "application/json"}}, .body = std::move(body)};
+}
+
+http::Response internal_error_response(const Error& error) {
+  return json_error_response(500, error.message);
+}
+
+http::Response json_response(const Json& value) {
+  return {.headers = {{"Content-Type", "application/json"}, {"Cache-Control", "no-store"}},
+          .body = write_json(value)};
+}
+
+http::Response bytes_response_no_store(std::string content_type, std::string bytes) {
+  return {.headers = {{"Content-Type", std::move(content_type)},
+                      {"Cache-Control", "no-store"},
+                      {"X-Content-Type-Options", "nosniff"}},
+          .body = std::move(bytes)};
+}
+
+}  // namespace corvid::server

@@ -1,0 +1,29 @@
+// The answers that every route gives: JSON, bytes, and one form for all errors.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "base/record.h"
+#include "base/result.h"
+#include "http/message.h"
+
+namespace corvid::server {
+
+/// {"error":"..."}
+http::Response json_error_response(int status, std::string_view message);
+/// Status 500 with the error's text.
+http::Response internal_error_response(const Error& error);
+
+/// Status 200; never stored by the browser.
+http::Response json_response(const Json& value);
+template <Record T>
+http::Response json_response(const T& record) {
+  return json_response(to_json(record));
+}
+
+/// Status 200; never stored by the browser, nor taken for another type than `content_type`.
+http::Response bytes_response_no_store(std::string content_type, std::string bytes);
+
+}  // namespace corvid::server

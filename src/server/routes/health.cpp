@@ -1,0 +1,38 @@
+#include "base/text.h"
+#include "server/routes/routes.h"
+#include "server/version.h"
+
+namespace corvid::server {
+namespace {
+
+int64_t uptime_ms(const AppState& state) {
+  return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() -
+                                                               state.started_at)
+      .count();
+}
+
+http::Response get_health(AppState& state, http::Request&) {
+  const WebAssetSource& source = state.asset_source;
+  const Json body{
+      {"ok", true},
+      {"name", "corvid"},
+      {"version", version},
+      {"uptimeMs", uptime_ms(state)},
+      {"sessions", 0},
+      {"assets",
+       {{"source", web_asset_source_label(source)},
+        {"path", source.dir ? Json(to_utf8(*source.dir)) : Json(nullptr)},
+        {"files", source.file_count}}},
+  };
+  return {.headers = {{"Content-Type", "application/json"}}, .body = write_json(body)};
+}
+
+constexpr Route rows[] = {
+    {"GET", "/api/health", get_health, Waits::never},
+};
+
+}  // namespace
+
+const std::span<const Route> health_routes = rows;
+
+}  // namespace corvid::server

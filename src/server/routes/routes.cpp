@@ -1,0 +1,19 @@
+#include "server/routes/routes.h"
+
+namespace corvid::server {
+
+http::Response not_built(AppState&, http::Request&) {
+  return json_error_response(501, "This part of the API is not built yet");
+}
+
+std::vector<Route> all_routes() {
+  std::vector<Route> all;
+  for (const auto family :
+       {agent_routes, app_routes, desktop_routes, files_routes, folders_routes, git_routes, health_routes,
+        mcp_routes, models_routes, plugins_routes, provider_login_routes, sessions_routes, settings_routes,
+        skills_routes, stream_routes, subagents_routes, terminal_routes, web_auth_routes})
+    all.insert(all.end(), family.begin(), family.end());
+  return all;
+}
+
+}  // namespace corvid::server

@@ -1,0 +1,59 @@
+#include "server/services.h"
+
+#include <cstdlib>
+
+#include "base/text.h"
+#include "base/time.h"
+#include "os/env_text.h"
+#include "os/file.h"
+#include "server/command_line.h"
+#include "server/state.h"
+
+namespace corvid::server {
+namespace {
+
+Result<> choose_console_files(AppState& state, const Cli& cli) {
+  state.asset_source = TRY(load_web_asset_source(cli.ui_dir));
+  return {};
+}
+
+Result<> open_agent_directory(AppState& state, const Cli& cli) {
+  state.paths = TRY(resolve_agent_paths(cli.agent_dir, cli.ui_dir));
+  // Whoever writes there later reports what is wrong with it.
+  (void)create_folders(state.paths.agent_dir);
+  return {};
+}
+
+Result<> read_access_settings(AppState& state, const Cli&) {
+  // Taken as it is: a password in another encoding must not leave the server open.
+  const char* password = std::getenv("NIMBO_WEB_PASSWORD");
+  if (password && *password) state.password = password;
+  const std::string allowed_hosts = env_text("NIMBO_WEB_ALLOWED_HOSTS").value_or("");
+  for (const std::string_view host : split(allowed_hosts, ','))
+    if (!trim(host).empty()) state.allowed_hosts.emplace_back(trim(host));
+  return {};
+}
+
+Result<> read_idle_timeout(AppState& state, const Cli&) {
+  const auto milliseconds = parse_setting_number(env_text("NIMBO_WEB_IDLE_TIMEOUT_MS").value_or(""));
+  state.idle_timeout = std::chrono::milliseconds(milliseconds.value_or(600'000));
+  return {};
+}
+
+Result<> start_clocks(AppState& state, const Cli&) {
+  state.started_at = std::chrono::steady_clock::now();
+  state.started_at_ms = now_ms();
+  return {};
+}
+
+constexpr StartStep start[] = {
+    choose_console_files, open_agent_directory, read_access_settings, read_idle_timeout, start_clocks,
+};
+
+}  // namespace
+
+const std::span<const StartStep> start_steps = start;
+const std::span<const IdleSweep> idle_sweeps;
+const std::span<const ShutdownStep> shutdown_steps;
+
+}  // namespace corvid::server

@@ -1,0 +1,34 @@
+// What every request handler, stream and background task of the server shares.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/ids.h"
+#include "core/paths.h"
+#include "os/allowed_roots.h"
+#include "server/web_assets.h"
+
+namespace corvid::server {
+
+/// Filled by the steps of the start, then alive until the process ends. Members change afterwards
+/// only when they have a lock of their own or are atomic.
+struct AppState {
+  AgentPaths paths;
+  /// The secret of the login cookie: it must stand in no log and in no answer's body.
+  std::string instance_id = random_uuid();
+  std::vector<std::string> allowed_hosts{"127.0.0.1", "localhost", "::1", "[::1]"};
+  WebAssetSource asset_source;
+  std::optional<std::string> password;
+  std::chrono::steady_clock::time_point started_at;
+  AllowedRoots workspace_roots;
+  int64_t started_at_ms = 0;
+  std::chrono::milliseconds idle_timeout{0};  // 0: idle sessions stay open
+  std::atomic<uint16_t> port = 0;             // the listening socket's, once it is bound
+};
+
+}  // namespace corvid::server
