@@ -162,6 +162,10 @@ Result<pid_t> start_program(const ProcessCommand& command, Start start) {
   for (const auto& [name, value] : command.environment ? *command.environment : current_environment())
     variables.push_back(name + "=" + value);
   start.environment = pointers_to(variables);
+  // The system would cut such a text there, and run something else than we were told to.
+  const auto holds_nul = [](const std::string& text) { return text.find('\0') != std::string::npos; };
+  if (std::ranges::any_of(arguments, holds_nul) || std::ranges::any_of(variables, holds_nul))
+    return fail_start(command.program, EINVAL);
   if (!command.directory.empty()) {
     // Opened here, so that a dead network folder holds up this caller only.
     const int directory = open(command.directory.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
