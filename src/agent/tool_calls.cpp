@@ -4,6 +4,7 @@
 #include <atomic>
 #include <deque>
 
+#include "base/diagnostics.h"
 #include "base/log.h"
 #include "base/queue.h"
 #include "base/task.h"
@@ -116,7 +117,11 @@ class ToolCallBatch {
   static Outcome run(const AgentTool& tool, const std::string& call_id, const Json& arguments,
                      const CancelToken& cancel, const ToolUpdateSink& on_update) {
     try {
+      const DiagnosticTimer timer;
       auto result = tool.execute(call_id, arguments, cancel, on_update);
+      if (agent_diagnostics_enabled())
+        write_diagnostics(fmt::format("RNIMBO_TOOL_DIAGNOSTICS tool={} call_id={} is_error={} execute_ns={}",
+                                      tool.name(), call_id, !result, timer.elapsed_ns()));
       return result ? Outcome{*std::move(result)} : failure(result.error().text());
     } catch (const std::exception& exception) {
       log_error("corvid::agent", "a tool call ended by an exception",
