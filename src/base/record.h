@@ -11,15 +11,17 @@
 // to_json(turn) writes the keys in this order. from_json<Turn>(json) takes them in any order,
 // skips unknown ones, and names the key in every error. Members may be texts, numbers, booleans,
 // Json, optionals, vectors, ordered maps from texts or enums, enums with EnumNames, other records,
-// variants with UnionTags, and types with `Json to_json() const` and
-// `static Result<T> from_json(const Json&)`.
+// variants with UnionTags, shared pointers to constant ones of these, and types with
+// `Json to_json() const` and `static Result<T> from_json(const Json&)`.
 //
 // from_json also takes an array of the values in the fields' order, unless the record keeps unknown
 // keys. At its end, only fields that are `defaulted` or `skip_if_empty` may be missing.
 #pragma once
 
 #include <array>
+#include <functional>
 #include <map>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -115,6 +117,7 @@ concept SelfCoded = requires(const T& value, const Json& json) {
   T::from_json(json);
 };
 
+// A struct whose keys depend on its kind calls these from its own to_json and from_json.
 namespace record_detail {
 
 struct Tag {
@@ -340,34 +343,57 @@ struct CodecOf<std::map<Key, T>> {
 };
 
 template <class T>
-struct MemberPointer;
+struct CodecOf<std::shared_ptr<const T>> {
+  using Pointer = std::shared_ptr<const T>;
+  static Json write(const void* value) {
+    const Pointer& pointer = as<Pointer>(value);
+    return pointer ? codec_of<T>->write(pointer.get()) : Json(nullptr);
+  }
+  static Result<> read(const Json& json, void* value) {
+    auto pointee = std::make_shared<T>();
+    auto result = codec_of<T>->read(json, pointee.get());
+    as<Pointer>(value) = std::move(pointee);
+    return result;
+  }
+  static constexpr Codec codec{write, read, never_empty, false};
+};
+
+// What leads from a record to a value inside it.
+template <class T>
+struct Step;
 template <class Owner, class Value>
-struct MemberPointer<Value Owner::*> {
+struct Step<Value Owner::*> {
+  using owner = Owner;
+  using value = Value;
+};
+template <class Owner, class Value>
+struct Step<const Value& (*)(const Owner&)> {
   using owner = Owner;
   using value = Value;
 };
 
-template <auto Member, auto... Rest>
+template <auto First, auto... Rest>
 const void* member_address(const void* record) {
-  const void* member = &(as<typename MemberPointer<decltype(Member)>::owner>(record).*Member);
+  const void* member = &std::invoke(First, as<typename Step<decltype(First)>::owner>(record));
   if constexpr (sizeof...(Rest) == 0)
     return member;
   else
     return member_address<Rest...>(member);
 }
 
-template <auto Member, auto... Rest>
-struct LastMember : LastMember<Rest...> {};
-template <auto Member>
-struct LastMember<Member> : MemberPointer<decltype(Member)> {};
+template <auto First, auto... Rest>
+struct LastStep : LastStep<Rest...> {};
+template <auto First>
+struct LastStep<First> : Step<decltype(First)> {};
 
 }  // namespace record_detail
 
 /// Several members lead into a nested struct whose keys stand beside the record's own:
-/// field<&Order::price, &Price::amount>("amount").
+/// field<&Order::price, &Price::amount>("amount"). Functions from reference to reference may
+/// stand between them.
 template <auto... Path>
 constexpr Field field(std::string_view key, Presence presence = Presence::usual) {
-  using Value = typename record_detail::LastMember<Path...>::value;
+  using Value = typename record_detail::LastStep<Path...>::value;
   return {key, record_detail::member_address<Path...>, record_detail::codec_of<Value>, presence};
 }
 

@@ -1,7 +1,6 @@
 #include "harness/session_reader.h"
 
-#include <boost/json/monotonic_resource.hpp>
-
+#include "base/json_scratch.h"
 #include "base/log.h"
 #include "os/line_reader.h"
 
@@ -15,29 +14,20 @@ struct SessionReader::State {
   const std::string path;
   const SessionHeader header;
 
-  // The entry lives in `memory`, which begins anew in the same buffer for each line.
-  std::vector<unsigned char> buffer;
-  std::optional<boost::json::monotonic_resource> memory;
-  std::optional<Json> entry;
+  JsonScratch scratch;
 
-  bool parse_entry();
+  const Json* parse_entry();
 };
 
-// False for what is no entry.
-bool SessionReader::State::parse_entry() {
-  entry.reset();
-  const size_t size = 4 * lines.line().size();
-  if (buffer.size() < size) buffer.resize(std::max<size_t>(size, 64 << 10));
-  memory.emplace(buffer.data(), buffer.size());
-  auto value = parse_json(lines.line(), {.storage = &*memory});
+// Null for what is no entry.
+const Json* SessionReader::State::parse_entry() {
+  const auto value = scratch.parse(lines.line());
   if (!value) {
     log_warn("corvid_core::session", "skipping invalid session line",
              {{"path", path}, {"error", value.error().message}});
-    return false;
+    return nullptr;
   }
-  if (string_member(*value, "type") == "session") return false;
-  entry.emplace(*std::move(value));
-  return true;
+  return string_member(**value, "type") == "session" ? nullptr : *value;
 }
 
 SessionReader::SessionReader(std::unique_ptr<State> state) : state_(std::move(state)) {}
@@ -60,7 +50,7 @@ Result<const Json*> SessionReader::next(std::string_view containing) {
   while (TRY(state.lines.next())) {
     const std::string_view line = state.lines.line();
     if (line.find_first_not_of(" \t\r") == line.npos || !line.contains(containing)) continue;
-    if (state.parse_entry()) return &*state.entry;
+    if (const Json* entry = state.parse_entry()) return entry;
   }
   return nullptr;
 }

@@ -17,10 +17,17 @@ std::vector<std::string> allowed_roots_snapshot(const AllowedRoots& roots) {
 }
 
 bool path_within_allowed_roots(const AllowedRoots& roots, const std::string& path) {
-  const std::string place = absolute_normalized_path(path);
+  return place_within_allowed_roots(roots, absolute_normalized_path(path));
+}
+
+bool place_within_allowed_roots(const AllowedRoots& roots, std::string_view place) {
   return roots.with([&](const auto& list) {
     return std::ranges::any_of(list, [&](const auto& root) { return path_is_within(place, root); });
   });
+}
+
+bool path_str_within_allowed_roots(const AllowedRoots& roots, const std::string& path) {
+  return path.starts_with('/') && path_within_allowed_roots(roots, path);
 }
 
 }  // namespace corvid

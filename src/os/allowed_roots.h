@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/guarded.h"
@@ -19,5 +20,10 @@ std::vector<std::string> allowed_roots_snapshot(const AllowedRoots& roots);
 
 /// Whether opening or creating `path` stays inside one of the folders, wherever links lead.
 bool path_within_allowed_roots(const AllowedRoots& roots, const std::string& path);
+/// The same for a place that is known already, by its text alone.
+bool place_within_allowed_roots(const AllowedRoots& roots, std::string_view place);
+/// The same for a path that someone sent us: a relative one, which we would take from our own
+/// folder, is refused.
+bool path_str_within_allowed_roots(const AllowedRoots& roots, const std::string& path);
 
 }  // namespace corvid

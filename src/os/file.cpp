@@ -40,6 +40,15 @@ Result<> require_regular(mode_t mode) {
   return fail(ErrorKind::invalid, "Not a regular file");
 }
 
+Result<OpenFile> open_regular(const std::string& path, int flags, unsigned mode = 0) {
+  // Non-blocking, or a pipe that nobody writes to would hold the caller.
+  Descriptor file(::open(system_path(path), flags | O_CLOEXEC | O_NONBLOCK | O_NOCTTY, mode));
+  struct stat info;
+  if (!file || ::fstat(file.get(), &info) != 0) return fail_system();
+  TRY(require_regular(info.st_mode));
+  return OpenFile{std::move(file), static_cast<uint64_t>(info.st_size)};
+}
+
 // What write_file finds at its target; nothing when the file is new.
 Result<std::optional<struct stat>> file_to_replace(const std::string& target) {
   struct stat info;
@@ -59,15 +68,6 @@ Result<> take_over_permissions(const std::string& path, const struct stat& old) 
   return {};
 }
 
-Result<OpenFile> open_regular(const std::string& path, int flags) {
-  // Non-blocking, or a pipe that nobody writes to would hold the caller.
-  Descriptor file(::open(system_path(path), flags | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
-  struct stat info;
-  if (!file || ::fstat(file.get(), &info) != 0) return fail_system();
-  TRY(require_regular(info.st_mode));
-  return OpenFile{std::move(file), static_cast<uint64_t>(info.st_size)};
-}
-
 // Removes what a failed write left at the end of a file, unless others have written meanwhile.
 void take_back(const OpenFile& file, size_t written) {
   struct stat info;
@@ -76,15 +76,29 @@ void take_back(const OpenFile& file, size_t written) {
     (void)!::ftruncate(file.descriptor.get(), static_cast<off_t>(file.size));
 }
 
-// Reads behind the content, up to `room` bytes of it in all. As read(): 0 at the end, -1 for an error.
-ssize_t read_more(const Descriptor& file, std::string& content, size_t room) {
+// How much is read between two looks at the token.
+constexpr size_t read_piece = 16 << 20;
+
+// Reads behind the content. As read(): 0 at the end, -1 for an error.
+ssize_t read_more(const Descriptor& file, std::string& content) {
+  if (content.size() == content.capacity()) content.reserve(content.size() + (64 << 10));
+  const size_t old_size = content.size();
+  const size_t room = std::min(content.capacity(), old_size + read_piece);
   ssize_t count;
-  content.resize_and_overwrite(room, [&, old_size = content.size()](char* data, size_t size) {
+  content.resize_and_overwrite(room, [&](char* data, size_t size) {
     do count = ::read(file.get(), data + old_size, size - old_size);
     while (count < 0 && errno == EINTR);
     return old_size + std::max<ssize_t>(count, 0);
   });
   return count;
+}
+
+// For a folder that takes no new files, and for a file that is a mount point.
+Result<> overwrite_file(const std::string& path, std::string_view content) {
+  const OpenFile file = TRY(open_regular(path, O_WRONLY | O_TRUNC));
+  TRY(write_all(file.descriptor, content));
+  if (::fsync(file.descriptor.get()) != 0) return fail_system();
+  return {};
 }
 
 }  // namespace
@@ -125,15 +139,31 @@ Result<std::vector<FolderEntry>> list_folder(const std::string& path) {
   }
 }
 
+Result<> create_folder(const std::string& path, unsigned mode) {
+  if (::mkdir(system_path(path), mode) != 0) return fail_system();
+  return {};
+}
+
 Result<> create_folders(const std::string& path) {
-  const auto make = [&] { return ::mkdir(system_path(path), 0777) == 0 ? 0 : errno; };
-  int code = make();
-  if (const std::string parent = parent_path(path); code == ENOENT && parent != path) {
+  auto result = create_folder(path);
+  if (result) return result;
+  if (const std::string parent = parent_path(path);
+      result.error().kind == ErrorKind::not_found && parent != path) {
     TRY(create_folders(parent));
-    code = make();
+    result = create_folder(path);
   }
-  if (code == 0 || (code == EEXIST && is_folder(path))) return {};
-  return fail_system(code);
+  if (!result && result.error().kind == ErrorKind::exists && is_folder(path)) return {};
+  return result;
+}
+
+Result<> rename_file(const std::string& from, const std::string& to) {
+  if (::rename(system_path(from), system_path(to)) != 0) return fail_system();
+  return {};
+}
+
+Result<> remove_folder(const std::string& path) {
+  if (::rmdir(system_path(path)) != 0) return fail_system();
+  return {};
 }
 
 Result<> remove_file(const std::string& path) {
@@ -175,17 +205,21 @@ Result<> append_lines(const OpenFile& file, std::string_view lines) {
   return {};
 }
 
-Result<std::string> read_file(const std::string& path, size_t limit) {
-  const auto [file, expected] = TRY(open_file(path));
+Result<std::string> read_file(const std::string& path, size_t limit, const CancelToken& cancel) {
+  const OpenFile file = TRY(open_file(path));
+  return read_file(file, limit, cancel);
+}
+
+Result<std::string> read_file(const OpenFile& file, size_t limit, const CancelToken& cancel) {
   const auto refuse = [](size_t size) {
     return fail(ErrorKind::too_large, "File too large: {} bytes", size);
   };
-  if (expected > limit) return refuse(expected);
+  if (file.size > limit) return refuse(file.size);
   std::string content;
-  size_t room = expected + 1;  // one more, to see the end
+  content.reserve(file.size + 1);  // one more, to see the end
   while (content.size() <= limit) {
-    if (content.size() == room) room += 64 << 10;  // it grows meanwhile, or never told its size
-    const ssize_t count = read_more(file, content, room);
+    if (cancel.cancelled()) return fail_cancelled();
+    const ssize_t count = read_more(file.descriptor, content);
     if (count < 0) return fail_system();
     if (count == 0) return content;
   }
@@ -200,7 +234,8 @@ Result<> write_new_file_synced(const std::string& path, std::string_view content
   return {};
 }
 
-Result<> write_file(const std::string& path, std::string_view content, unsigned new_file_mode) {
+Result<> write_file(const std::string& path, std::string_view content, unsigned new_file_mode,
+                    const CancelToken& cancel) {
   const std::string target = absolute_normalized_path(path);
   const std::string folder = parent_path(target);
   TRY(create_folders(folder));
@@ -210,9 +245,27 @@ Result<> write_file(const std::string& path, std::string_view content, unsigned 
       fmt::format("{}/.{}-{}.tmp", folder, file_name(target).substr(0, 200), random_uuid());
   auto result = write_new_file_synced(temporary, content, old ? secret_mode : new_file_mode);
   if (result && old) result = take_over_permissions(temporary, *old);
-  if (result && ::rename(temporary.c_str(), target.c_str()) != 0) result = fail_system();
-  if (!result) ::unlink(temporary.c_str());
+  if (cancel.cancelled()) result = fail_cancelled();
+  if (result) result = rename_file(temporary, target);
+  if (result) return result;
+  ::unlink(temporary.c_str());
+  const ErrorKind kind = result.error().kind;
+  if (old && (kind == ErrorKind::permission_denied || kind == ErrorKind::busy))
+    return overwrite_file(target, content);
   return result;
+}
+
+Result<> append_file(const std::string& path, std::string_view bytes, unsigned new_file_mode) {
+  TRY(create_folders(parent_path(path)));
+  const OpenFile file = TRY(open_regular(path, O_WRONLY | O_APPEND | O_CREAT, new_file_mode));
+  return write_all(file.descriptor, bytes);
+}
+
+Result<> shorten_file(const std::string& path, uint64_t size) {
+  const OpenFile file = TRY(open_regular(path, O_WRONLY));
+  if (size > file.size) return fail("truncation cannot grow a file");
+  if (::ftruncate(file.descriptor.get(), static_cast<off_t>(size)) != 0) return fail_system();
+  return {};
 }
 
 }  // namespace corvid

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/cancel.h"
 #include "base/result.h"
 #include "os/descriptor.h"
 
@@ -36,9 +37,18 @@ bool is_folder(const std::string& path);
 /// The entries in the order in which the system gives them, without "." and "..".
 Result<std::vector<FolderEntry>> list_folder(const std::string& path);
 
+/// Makes one folder, which must not exist yet.
+Result<> create_folder(const std::string& path, unsigned mode = 0777);
 /// Makes a folder and those above it; one that is there already is fine.
 Result<> create_folders(const std::string& path);
 
+/// Moves a file or folder, within one file system. A file already there is replaced.
+Result<> rename_file(const std::string& from, const std::string& to);
+/// Cuts a regular file to a size that it has at least.
+Result<> shorten_file(const std::string& path, uint64_t size);
+
+/// Removes an empty folder.
+Result<> remove_folder(const std::string& path);
 /// Removes a file or a link.
 Result<> remove_file(const std::string& path);
 /// Removes a folder with all that is in it, or a file. Links are removed, not followed. Nothing
@@ -61,7 +71,11 @@ Result<> append_lines(const OpenFile& file, std::string_view lines);
 constexpr size_t usual_read_limit = 256 << 20;
 
 /// The whole content of a regular file. Fails with kind too_large beyond `limit` bytes.
-Result<std::string> read_file(const std::string& path, size_t limit = usual_read_limit);
+Result<std::string> read_file(const std::string& path, size_t limit = usual_read_limit,
+                              const CancelToken& cancel = CancelToken::none());
+/// The same of a file just opened.
+Result<std::string> read_file(const OpenFile& file, size_t limit = usual_read_limit,
+                              const CancelToken& cancel = CancelToken::none());
 
 /// Permissions of new files; the umask narrows the usual ones.
 constexpr unsigned usual_mode = 0666;
@@ -72,7 +86,13 @@ Result<> write_new_file_synced(const std::string& path, std::string_view content
 
 /// Replaces a whole file in one step, and makes missing folders. Whoever reads it, and whatever
 /// is killed when, finds the old content or the new. A link stays and its target is written. An
-/// existing file keeps its permissions; what is read-only or no regular file is refused.
-Result<> write_file(const std::string& path, std::string_view content, unsigned new_file_mode = usual_mode);
+/// existing file keeps its permissions; what is read-only or no regular file is refused. Only where
+/// the folder lets nobody put a new file in its place is the old one overwritten. A token that fires
+/// before the last step leaves the old content.
+Result<> write_file(const std::string& path, std::string_view content, unsigned new_file_mode = usual_mode,
+                    const CancelToken& cancel = CancelToken::none());
+
+/// Adds to the end of a regular file, which is made with its folders when it is missing.
+Result<> append_file(const std::string& path, std::string_view bytes, unsigned new_file_mode = usual_mode);
 
 }  // namespace corvid

@@ -1,0 +1,46 @@
+// From a branch of the conversation to the messages for the model.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "harness/session/entry.h"
+
+namespace corvid {
+
+struct ContextModel {
+  std::string provider;
+  std::string model_id;
+  bool operator==(const ContextModel&) const = default;
+};
+
+/// What a branch says: its messages, custom ones included, and the settings it has fixed.
+struct SessionContext {
+  std::vector<SharedMessage> messages;
+  std::string thinking_level = "off";
+  std::optional<ContextModel> model;  // the one chosen or used last
+  std::optional<std::vector<std::string>> active_tool_names;
+};
+
+using ContextEntries = std::vector<SharedEntry>;
+
+/// What a harness may plug in.
+struct ContextOptions {
+  /// Each gets the entries that the messages are made from, and answers those to use instead.
+  std::vector<std::function<ContextEntries(const ContextEntries&)>> transformers;
+  /// By custom type: the messages of a custom entry, which has none otherwise. The second argument is
+  /// its place in the third.
+  std::map<std::string,
+           std::function<std::vector<SharedMessage>(const SessionEntry&, size_t, const ContextEntries&)>>
+      converters;
+};
+
+/// `path` runs from the root to the leaf. The newest compaction comes first, in place of what came
+/// before the entries that it keeps.
+SessionContext build_session_context(std::span<const SharedEntry> path, const ContextOptions& options = {});
+
+}  // namespace corvid
