@@ -26,6 +26,21 @@ class DiagnosticTimer {
   std::chrono::steady_clock::time_point start_;
 };
 
+/// Adds the time from its start to its end to a sum. Reads no clock while the diagnostics are off.
+class TimedSection {
+ public:
+  explicit TimedSection(uint64_t& sum) : sum_(sum) {}
+  ~TimedSection() {
+    if (agent_diagnostics_enabled()) sum_ += timer_.elapsed_ns();
+  }
+  TimedSection(const TimedSection&) = delete;
+  TimedSection& operator=(const TimedSection&) = delete;
+
+ private:
+  uint64_t& sum_;
+  const DiagnosticTimer timer_;
+};
+
 /// Writes a line whole, so that those of several threads don't mix. Ask agent_diagnostics_enabled first.
 void write_diagnostics(std::string line);
 

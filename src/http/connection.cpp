@@ -129,11 +129,14 @@ void Connection::receive() {
   if (receiving_ || input_ended_ || state_ == State::closed) return;
   if (state_ == State::answering && (is_websocket_ ? duplex_->full() : input_.size() >= input_limit)) return;
   receiving_ = true;
-  socket_.async_read_some(asio::buffer(landing_),
-                          [self = shared_from_this()](const Error& error, size_t size) {
-                            self->receiving_ = false;
-                            self->received(error, size);
-                          });
+  socket_.async_read_some(
+      asio::buffer(landing_), [self = shared_from_this()](const Error& error, size_t size) {
+        self->receiving_ = false;
+        const auto failure = catch_exception([&] { self->received(error, size); });
+        if (!failure) return;
+        log_error(log_target, "Closed a connection after an exception", {{"error", *failure}});
+        self->close();
+      });
 }
 
 void Connection::received(const Error& error, size_t size) {
@@ -347,7 +350,7 @@ void Connection::run_duplex(std::function<void(Duplex&)> work) {
 void Connection::finish_answer() {
   log_answer(LogLevel::debug, "end of response");
   const bool was_websocket = std::exchange(is_websocket_, false);
-  response_ = {};
+  std::exchange(response_, {});  // an assignment would keep a large body's memory
   duplex_ = nullptr;
   if (!reader_.body_complete() || was_websocket) return linger();
   if (!keep_alive_ || input_ended_ || core_.draining) return close();
@@ -369,7 +372,7 @@ void Connection::linger() {
   socket_.shutdown(socket_.shutdown_send, ignored);
   linger_end_ = Clock::now() + linger_time;
   set_deadline(linger_silence);
-  input_ = {};
+  input_.clear();
   used_ = 0;
   receive();
 }

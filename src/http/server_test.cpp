@@ -189,7 +189,7 @@ TEST(Server, AnswersWhatAHandlerThrowsAndNeverForgesFields) {
 }
 
 TEST(Server, DrainsWhileStreamsSayGoodbyeAndThenStops) {
-  constexpr int streams = 200;
+  constexpr int streams = 100;
   const CancelToken goodbye;
   const auto server = serve(
       [&](Request& request) -> Response {

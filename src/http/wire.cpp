@@ -13,8 +13,6 @@ using beast::error_code;
 
 constexpr size_t head_limit = 64 << 10;
 constexpr size_t field_limit = 200;
-// Up to here a body's memory is taken at once; beyond, it grows with what arrives.
-constexpr uint64_t trusted_length = 1 << 20;
 
 std::string_view view(beast::string_view text) {
   return {text.data(), text.size()};
@@ -60,7 +58,8 @@ class Parser : public beast::http::basic_parser<true> {
   void on_header_impl(error_code&) override {}
 
   void on_body_init_impl(const boost::optional<uint64_t>& length, error_code&) override {
-    if (length) request_.body.reserve(std::min(*length, trusted_length));
+    // Only address space: the system gives memory for what really arrives.
+    if (length) request_.body.reserve(*length);
   }
 
   size_t on_body_impl(beast::string_view bytes, error_code& error) override {
@@ -121,7 +120,7 @@ void RequestReader::reset() {
   request.path.clear();
   request.query.clear();
   request.headers = {};
-  request.body = {};
+  std::string().swap(request.body);  // an assignment would keep its memory
   request.parameters.clear();
   impl_->parser.emplace(request, impl_->body_limit);
 }

@@ -33,11 +33,12 @@ constexpr MediaType media_types[] = {
 };
 
 std::string media_type(std::string_view path) {
-  const std::string_view name = file_name(path);
+  const std::string name = file_name(path);
   const size_t dot = name.rfind('.');
-  if (dot != std::string_view::npos && dot > 0)
+  if (dot != std::string::npos && dot > 0)
     for (const MediaType& row : media_types)
-      if (equals_ignoring_ascii_case(name.substr(dot + 1), row.extension)) return std::string(row.type);
+      if (equals_ignoring_ascii_case(std::string_view(name).substr(dot + 1), row.extension))
+        return std::string(row.type);
   return "application/octet-stream";
 }
 
@@ -96,23 +97,19 @@ std::string_view web_asset_source_label(const WebAssetSource& source) {
 }
 
 http::Response serve_web_console(const WebAssetSource& source, const http::Request& request) {
-  const http::Response missing = http::text_response(404, "not found");
-  std::string_view path;
-  if (const auto wanted = wanted_file(request.path))
-    path = *wanted;
-  else
-    return missing;
-
-  auto response = read_web_asset(source, path);
-  if (!response) response = read_web_asset(source, path = page);
-  if (!response) return missing;
-
-  response->headers.set("Content-Type", media_type(path));
-  if (path.ends_with(".html")) {
-    response->headers.set("Content-Security-Policy", "frame-ancestors 'self'");
-    response->headers.set("X-Frame-Options", "SAMEORIGIN");
+  if (const auto wanted = wanted_file(request.path)) {
+    for (const std::string_view path : {*wanted, page}) {
+      auto response = read_web_asset(source, path);
+      if (!response) continue;
+      response->headers.set("Content-Type", media_type(path));
+      if (path.ends_with(".html")) {
+        response->headers.set("Content-Security-Policy", "frame-ancestors 'self'");
+        response->headers.set("X-Frame-Options", "SAMEORIGIN");
+      }
+      return *std::move(response);
+    }
   }
-  return *std::move(response);
+  return http::text_response(404, "not found");
 }
 
 }  // namespace corvid::server

@@ -1,0 +1,210 @@
+#include "agent/tool_calls.h"
+
+#include <algorithm>
+#include <atomic>
+#include <deque>
+
+#include "base/diagnostics.h"
+#include "base/log.h"
+#include "base/queue.h"
+#include "base/task.h"
+#include "base/text.h"
+#include "base/time.h"
+
+namespace corvid {
+namespace {
+
+struct Outcome {
+  AgentToolResult result;
+  bool is_error = false;
+};
+
+Outcome failure(std::string_view text) {
+  return {.result = {.content = {TextContent{.text = text}}}, .is_error = true};
+}
+
+// Rises with every result of the process, so that results keep their order when sorted by time.
+int64_t next_result_time() {
+  static std::atomic<int64_t> last = 0;
+  int64_t previous = last, next;
+  do next = std::max(now_ms(), previous + 1);
+  while (!last.compare_exchange_weak(previous, next));
+  return next;
+}
+
+std::optional<std::string> find_identity_fault(const ToolCall& call) {
+  if (trim(call.id).empty())
+    return fmt::format("Tool call for {} was rejected: provider returned an empty tool-call id", call.name);
+  if (trim(call.name).empty()) return "Tool call was rejected: provider returned an empty tool name";
+  return std::nullopt;
+}
+
+const SharedTool* find_tool(const std::vector<SharedTool>& tools, std::string_view name) {
+  const auto found = std::ranges::find(tools, name, [](const SharedTool& tool) { return tool->name(); });
+  return found == tools.end() ? nullptr : &*found;
+}
+
+// The calls of one reply, from their start to their results. Tools run on tasks; everything else, every
+// event included, happens on the thread of the run, which hears of them through one queue.
+class ToolCallBatch {
+ public:
+  ToolCallBatch(const std::vector<SharedTool>& tools, const CancelToken& cancel, const AgentEventSink& emit)
+      : tools_(tools), cancel_(cancel), emit_(emit), tasks_(cancel) {}
+  // A tool may have left something running that still reports.
+  ~ToolCallBatch() { reports_->close(); }
+
+  // False for a call that can't even be named.
+  bool start(const ToolCall& call) {
+    slots_.push_back({.call = call});
+    if (const auto fault = find_identity_fault(call)) {
+      end(slots_.back(), failure(*fault));
+      return false;
+    }
+    emit_(ToolStartEvent{call.id, call.name, call.arguments});
+    if (auto refused = run_or_refuse(slots_.size() - 1)) end(slots_.back(), *std::move(refused));
+    return true;
+  }
+
+  void refuse(const ToolCall& call, std::string_view reason) {
+    slots_.push_back({.call = call});
+    emit_(ToolStartEvent{call.id, call.name, call.arguments});
+    end(slots_.back(), failure(reason));
+  }
+
+  // Waits for the calls that run, then adds the results that are new to the conversation.
+  void finish() {
+    while (running_ > 0) handle(*reports_->pop());
+    for (; announced_ < slots_.size(); ++announced_) announce(slots_[announced_]);
+  }
+
+  ToolCallResults take_results() {
+    const auto terminates = [](const Slot& slot) { return slot.outcome->result.terminate; };
+    return {.messages = std::move(messages_),
+            .terminate = !slots_.empty() && std::ranges::all_of(slots_, terminates)};
+  }
+
+ private:
+  struct Slot {
+    ToolCall call;
+    ToolArguments arguments = {};  // as the tool gets them
+    std::optional<Outcome> outcome = {};
+  };
+  struct Report {
+    size_t slot;
+    std::variant<AgentToolResult, Outcome> content;  // so far, or in the end
+  };
+
+  std::optional<Outcome> run_or_refuse(size_t slot) {
+    const ToolCall& call = slots_[slot].call;
+    const SharedTool* tool = find_tool(tools_, call.name);
+    if (!tool) return failure(fmt::format("Tool {} not found", call.name));
+    auto arguments = (*tool)->prepare_arguments(call.arguments);
+    if (!arguments) return failure(arguments.error().text());
+    if (cancel_.cancelled()) return failure("Operation aborted");
+    slots_[slot].arguments = *std::move(arguments);
+    ++running_;
+    // The task owns what it uses: a tool may keep its sink longer than the batch lives.
+    tasks_.start("tool call", [slot, tool = *tool, id = call.id, arguments = slots_[slot].arguments,
+                               cancel = cancel_.child(), reports = reports_] {
+      const auto on_update = [slot, reports](const AgentToolResult& result) {
+        reports->push({slot, result});
+      };
+      reports->push({slot, run(*tool, id, arguments, cancel, on_update)});
+    });
+    return std::nullopt;
+  }
+
+  static Outcome run(const AgentTool& tool, const std::string& call_id, const Json& arguments,
+                     const CancelToken& cancel, const ToolUpdateSink& on_update) {
+    try {
+      const DiagnosticTimer timer;
+      auto result = tool.execute(call_id, arguments, cancel, on_update);
+      if (agent_diagnostics_enabled())
+        write_diagnostics(fmt::format("RNIMBO_TOOL_DIAGNOSTICS tool={} call_id={} is_error={} execute_ns={}",
+                                      tool.name(), call_id, !result, timer.elapsed_ns()));
+      return result ? Outcome{*std::move(result)} : failure(result.error().text());
+    } catch (const std::exception& exception) {
+      log_error("corvid::agent", "a tool call ended by an exception",
+                {{"tool", tool.name()}, {"error", exception.what()}});
+    } catch (...) {
+      log_error("corvid::agent", "a tool call ended by an unknown exception", {{"tool", tool.name()}});
+    }
+    return failure("tool task panicked");
+  }
+
+  void handle(Report report) {
+    Slot& slot = slots_[report.slot];
+    if (slot.outcome) return;  // the tool had returned already
+    if (auto* outcome = std::get_if<Outcome>(&report.content)) {
+      --running_;
+      return end(slot, std::move(*outcome));
+    }
+    emit_(ToolUpdateEvent{slot.call.id, slot.call.name, slot.arguments,
+                          std::get<AgentToolResult>(std::move(report.content))});
+  }
+
+  void end(Slot& slot, Outcome outcome) {
+    emit_(ToolEndEvent{slot.call.id, slot.call.name, outcome.result, outcome.is_error});
+    slot.outcome = std::move(outcome);
+  }
+
+  void announce(const Slot& slot) {
+    const AgentToolResult& result = slot.outcome->result;
+    ToolResultMessage message{
+        .tool_call_id = slot.call.id,
+        .tool_name = slot.call.name,
+        .content = result.content,
+        .usage = result.usage,
+        .added_tool_names = result.added_tool_names,
+        .is_error = slot.outcome->is_error,
+        .timestamp = next_result_time(),
+    };
+    if (!result.details->is_null()) message.details = result.details;
+    messages_.push_back(std::make_shared<const AgentMessage>(std::move(message)));
+    emit_(MessageStartEvent{messages_.back()});
+    emit_(MessageEndEvent{messages_.back()});
+  }
+
+  const std::vector<SharedTool>& tools_;
+  const CancelToken& cancel_;
+  const AgentEventSink& emit_;
+  std::vector<Slot> slots_;
+  size_t running_ = 0;
+  size_t announced_ = 0;
+  std::vector<SharedMessage> messages_;
+  const std::shared_ptr<Queue<Report>> reports_ = std::make_shared<Queue<Report>>();
+  TaskGroup tasks_;
+};
+
+}  // namespace
+
+ToolCallResults execute_tool_calls(const std::vector<ToolCall>& calls, const std::vector<SharedTool>& tools,
+                                   const CancelToken& cancel, const AgentEventSink& emit) {
+  const bool side_by_side = std::ranges::all_of(calls, [&](const ToolCall& call) {
+    const SharedTool* tool = find_tool(tools, call.name);
+    return !tool || (*tool)->may_run_concurrently();
+  });
+  ToolCallBatch batch(tools, cancel, emit);
+  for (const ToolCall& call : calls) {
+    const bool started = batch.start(call);
+    if (!side_by_side) batch.finish();
+    if (started && cancel.cancelled()) break;
+  }
+  batch.finish();
+  return batch.take_results();
+}
+
+ToolCallResults refuse_cut_off_tool_calls(const std::vector<ToolCall>& calls, const AgentEventSink& emit) {
+  ToolCallBatch batch({}, CancelToken::none(), emit);
+  for (const ToolCall& call : calls) {
+    batch.refuse(call,
+                 fmt::format("Tool call {} was not executed: the response hit the output token limit, so "
+                             "its arguments may be truncated. Re-issue the tool call with complete "
+                             "arguments.",
+                             call.name));
+    batch.finish();
+  }
+  return batch.take_results();
+}
+
+}  // namespace corvid
