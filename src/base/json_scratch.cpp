@@ -13,13 +13,14 @@ struct JsonScratch::State {
 JsonScratch::JsonScratch() : state_(std::make_unique<State>()) {}
 JsonScratch::~JsonScratch() = default;
 
-Result<const Json*> JsonScratch::parse(std::string_view text) {
+Result<const Json*> JsonScratch::parse(std::string_view text, JsonReadOptions options) {
   State& state = *state_;
   state.value.reset();
   const size_t size = std::max<size_t>(4 * text.size(), 64 << 10);
   if (state.buffer.size() < size) state.buffer.resize(size);
   state.memory.emplace(state.buffer.data(), state.buffer.size());
-  state.value.emplace(TRY(parse_json(text, {.storage = &*state.memory})));
+  options.storage = &*state.memory;
+  state.value.emplace(TRY(parse_json(text, options)));
   return &*state.value;
 }
 

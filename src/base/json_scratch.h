@@ -13,8 +13,8 @@ class JsonScratch {
   JsonScratch();
   ~JsonScratch();
 
-  /// As parse_json. The value lives until the next call.
-  Result<const Json*> parse(std::string_view text);
+  /// As parse_json, in memory of its own. The value lives until the next call.
+  Result<const Json*> parse(std::string_view text, JsonReadOptions options = {});
 
  private:
   struct State;

@@ -50,7 +50,7 @@ std::optional<Json> last_entry_in(std::string_view text) {
     text = text.substr(0, text.find_last_not_of("\n\r\t ") + 1);
     const size_t before = text.rfind('\n');
     if (before == text.npos) return std::nullopt;
-    auto entry = parse_json(text.substr(before + 1));
+    auto entry = parse_json(text.substr(before + 1), {.max_depth = max_line_depth});
     if (entry && string_member(*entry, "type") != "session") return *std::move(entry);
     text = text.substr(0, before);
   }
