@@ -58,10 +58,11 @@ class Run {
     TRY(begin());
     const HarnessSettings settings = TRY(harness_.settings());
     if (settings.providers.empty()) return end(failed("no_provider", "No models/providers configured"));
-    const auto context = TRY(session_.branch_context());
+    SessionContext context = TRY(session_.branch_context());
     const auto compacted = compact_if_needed(harness_, operation_, settings, context.messages);
     if (!compacted) return end(failed("compaction_failed", compacted.error().message));
-    return converse(settings);
+    if (*compacted) context = TRY(session_.branch_context());
+    return converse(settings, std::move(context.messages));
   }
 
  private:
@@ -102,16 +103,16 @@ class Run {
     harness_.warn({.subject = "a message you sent", .message = error.message, .unsent = message});
   }
 
-  Result<RunOutcome> converse(const HarnessSettings& settings) {
+  Result<RunOutcome> converse(const HarnessSettings& settings, std::vector<SharedMessage> messages) {
     RunHooks hooks(harness_, operation_, settings,
                    request_.continues_reply ? RetryPolicy{.enabled = false} : settings.retry);
     const auto loop = request_.continues_reply ? continue_agent_loop : start_agent_loop;
     const std::vector<SharedTool> tools = select_tools(settings);
-    Result<LoopResult, AgentLoopError> result;
-    do {
-      auto context = TRY(session_.branch_context());
+    auto result = loop({settings.system_prompt, std::move(messages), tools}, hooks, operation_.token());
+    while (result && !hooks.storage_error() && hooks.wait_for_retry(result->new_messages)) {
+      SessionContext context = TRY(session_.branch_context());
       result = loop({settings.system_prompt, std::move(context.messages), tools}, hooks, operation_.token());
-    } while (result && !hooks.storage_error() && hooks.wait_for_retry(result->new_messages));
+    }
     std::ranges::move(hooks.settled().take_unstored(), std::back_inserter(unstored_));
     if (hooks.storage_error()) return std::unexpected(*hooks.storage_error());
     if (!result) {
