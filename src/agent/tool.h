@@ -26,6 +26,8 @@ struct AgentToolResult {
   bool terminate = false;                     // the run ends when every call of a reply asks for it
 };
 
+using AgentToolOutcome = Result<AgentToolResult, AgentLoopError>;
+
 /// Takes what a running call can show already. Safe from any thread until the call has returned;
 /// what comes later is dropped.
 using ToolUpdateSink = std::function<void(const AgentToolResult&)>;
@@ -45,9 +47,8 @@ class AgentTool {
   virtual Result<Json, AgentLoopError> prepare_arguments(Json arguments) const { return arguments; }
 
   /// Runs one call to its end.
-  virtual Result<AgentToolResult, AgentLoopError> execute(const std::string& call_id, const Json& arguments,
-                                                          const CancelToken& cancel,
-                                                          const ToolUpdateSink& on_update) const = 0;
+  virtual AgentToolOutcome execute(const std::string& call_id, const Json& arguments,
+                                   const CancelToken& cancel, const ToolUpdateSink& on_update) const = 0;
 };
 
 using SharedTool = std::shared_ptr<const AgentTool>;

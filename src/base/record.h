@@ -61,7 +61,8 @@ struct Field {
   const Codec* codec;
   Presence presence;
   std::string_view constant = {};
-  bool keeps_rest = false;  // a JsonObject that takes all unknown keys
+  bool keeps_rest = false;            // a JsonObject that takes all unknown keys
+  std::string_view description = {};  // for those who fill in the record
 };
 
 template <class T>
@@ -395,6 +396,13 @@ template <auto... Path>
 constexpr Field field(std::string_view key, Presence presence = Presence::usual) {
   using Value = typename record_detail::LastStep<Path...>::value;
   return {key, record_detail::member_address<Path...>, record_detail::codec_of<Value>, presence};
+}
+
+template <auto... Path>
+constexpr Field field(std::string_view key, std::string_view description) {
+  Field described = field<Path...>(key);
+  described.description = description;
+  return described;
 }
 
 /// A key that always holds the same text, such as a message's role. Reading requires it, unless

@@ -3,7 +3,9 @@
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
 #include <openssl/sha.h>
+#include <unicode/bytestream.h>
 #include <unicode/locid.h>
+#include <unicode/normalizer2.h>
 #include <unicode/unistr.h>
 
 #include <array>
@@ -51,6 +53,20 @@ bool is_space(char32_t c) {
   return (c >= 9 && c <= 13) || c == 0x20 || c == 0x85 || c == 0xA0 || c == 0x1680 ||
          (c >= 0x2000 && c <= 0x200A) || c == 0x2028 || c == 0x2029 || c == 0x202F || c == 0x205F ||
          c == 0x3000;
+}
+
+bool is_ascii(std::string_view text) {
+  return std::ranges::all_of(text, [](char byte) { return byte >= 0; });
+}
+
+std::string normalize(std::string_view text, const icu::Normalizer2* (*form)(UErrorCode&)) {
+  std::string result;
+  if (is_ascii(text)) return result = text;
+  UErrorCode code = U_ZERO_ERROR;
+  icu::StringByteSink<std::string> sink(&result);
+  form(code)->normalizeUTF8(0, icu::StringPiece(text.data(), static_cast<int32_t>(text.size())), sink,
+                            nullptr, code);
+  return result;
 }
 
 int hex_value(char digit) {
@@ -151,12 +167,19 @@ std::string_view trim(std::string_view text) {
 }
 
 std::string to_lower(std::string_view text) {
-  if (std::ranges::all_of(text, [](char byte) { return byte >= 0; })) return to_lower_ascii(text);
+  if (is_ascii(text)) return to_lower_ascii(text);
   std::string result;
   icu::UnicodeString::fromUTF8(icu::StringPiece(text.data(), static_cast<int32_t>(text.size())))
       .toLower(icu::Locale::getRoot())
       .toUTF8String(result);
   return result;
+}
+
+std::string to_nfd(std::string_view text) {
+  return normalize(text, icu::Normalizer2::getNFDInstance);
+}
+std::string to_nfkc(std::string_view text) {
+  return normalize(text, icu::Normalizer2::getNFKCInstance);
 }
 
 std::string to_lower_ascii(std::string_view text) {

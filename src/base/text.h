@@ -30,6 +30,9 @@ std::string_view last_bytes(std::string_view text, size_t size);
 std::string_view trim(std::string_view text);
 /// Full Unicode mapping, without a language's own rules.
 std::string to_lower(std::string_view text);
+/// Unicode normal forms: characters taken apart, and composed with look-alikes made the same.
+std::string to_nfd(std::string_view text);
+std::string to_nfkc(std::string_view text);
 std::string to_lower_ascii(std::string_view text);
 bool equals_ignoring_ascii_case(std::string_view a, std::string_view b);
 

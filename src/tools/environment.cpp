@@ -12,7 +12,7 @@ HarnessEnv::HarnessEnv(std::string base_dir, const AllowedRoots& roots)
     : base_dir_(std::move(base_dir)), roots_(roots) {}
 
 FsResult<std::string> HarnessEnv::resolve_path(const std::string& path, const CancelToken& cancel) const {
-  if (cancel.cancelled()) return at_path<std::string>(fail_cancelled(), path);
+  if (cancel.cancelled()) return fail_aborted(path);
   const std::string expanded = expand_tilde(path);
   std::string_view text = expanded;
   if (constexpr std::string_view scheme = "file://"; text.starts_with(scheme))
@@ -133,7 +133,7 @@ FsResult<> HarnessEnv::create_dir(const std::string& path, const CreateOptions& 
 }
 
 FsResult<std::string> HarnessEnv::create_temp_dir(const CancelToken& cancel, std::string_view prefix) {
-  if (cancel.cancelled()) return at_path<std::string>(fail_cancelled(), "");
+  if (cancel.cancelled()) return fail_aborted();
   std::error_code none;
   const auto parent = std::filesystem::temp_directory_path(none);
   std::string path = join_path(none ? "/tmp" : parent.string(), fmt::format("{}{}", prefix, random_hex(32)));

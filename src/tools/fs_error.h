@@ -4,6 +4,7 @@
 #include <string>
 #include <type_traits>
 
+#include "agent/error.h"
 #include "base/result.h"
 
 namespace corvid {
@@ -15,12 +16,18 @@ struct FsError {
 
   /// As the model reads it: "not_found: No such file or directory (path: /work/a.txt)".
   std::string text() const;
+  /// As the reason why a tool's call failed.
+  operator AgentLoopError() const { return {AgentLoopErrorKind::tool, text()}; }
 
   bool operator==(const FsError&) const = default;
 };
 
 template <class T = void>
 using FsResult = Result<T, FsError>;
+
+inline std::unexpected<FsError> fail_aborted(std::string path = {}) {
+  return std::unexpected(FsError{"operation aborted", std::move(path), ErrorKind::cancelled});
+}
 
 /// Names the path that an error concerns.
 template <class T>

@@ -1,0 +1,29 @@
+#include <gmock/gmock.h>
+
+#include "tools/tool_fixture.h"
+
+namespace corvid {
+namespace {
+
+TEST(WriteTool, WritesExactlyWhatItIsGiven) {
+  ToolFixture project;
+  EXPECT_EQ(project.call(write_tool, R"({"path":"@docs/plan.txt","content":"a\r\nb"})"),
+            "Successfully wrote to @docs/plan.txt");
+  EXPECT_EQ(read_file(project.folder / "docs/plan.txt"), "a\r\nb");
+  EXPECT_EQ(project.call(write_tool, R"(["docs/plan.txt",""])"), "Successfully wrote to docs/plan.txt");
+  EXPECT_EQ(read_file(project.folder / "docs/plan.txt"), "");
+
+  EXPECT_EQ(project.call(write_tool, R"({"path":"docs"})"),
+            "validation error: write input invalid: missing field `content`");
+  EXPECT_THAT(project.call(write_tool, R"({"path":"docs","content":"x"})"),
+              testing::StartsWith("tool error: is_directory: "));
+  EXPECT_THAT(project.call(write_tool, R"({"path":"../x","content":"x"})"),
+              testing::StartsWith("tool error: permission_denied: path is outside the allowed roots"));
+  CancelToken cancel;
+  cancel.cancel();
+  EXPECT_EQ(project.call(write_tool, R"({"path":"x","content":"x"})", cancel),
+            "tool error: aborted: operation aborted (path: x)");
+}
+
+}  // namespace
+}  // namespace corvid
