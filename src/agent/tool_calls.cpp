@@ -4,6 +4,7 @@
 #include <atomic>
 #include <deque>
 
+#include "ai/schema.h"
 #include "base/diagnostics.h"
 #include "base/log.h"
 #include "base/queue.h"
@@ -98,8 +99,12 @@ class ToolCallBatch {
     const ToolCall& call = slots_[slot].call;
     const SharedTool* tool = find_tool(tools_, call.name);
     if (!tool) return failure(fmt::format("Tool {} not found", call.name));
-    auto arguments = (*tool)->prepare_arguments(call.arguments);
-    if (!arguments) return failure(arguments.error().text());
+    auto prepared = (*tool)->prepare_arguments(call.arguments);
+    if (!prepared) return failure(prepared.error().text());
+    ToolCall checked = call;
+    checked.arguments = *std::move(prepared);
+    auto arguments = validate_tool_arguments((*tool)->definition(), checked);
+    if (!arguments) return failure(arguments.error().message);
     if (cancel_.cancelled()) return failure("Operation aborted");
     slots_[slot].arguments = *std::move(arguments);
     ++running_;

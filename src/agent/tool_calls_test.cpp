@@ -15,7 +15,10 @@ using Execute =
 class TestTool : public AgentTool {
  public:
   TestTool(std::string name, Execute execute, bool concurrent = true)
-      : definition_{.name = std::move(name)}, execute_(std::move(execute)), concurrent_(concurrent) {}
+      : definition_{.name = std::move(name),
+                    .parameters = parse_json(R"({"properties": {"limit": {"type": "number"}}})").value()},
+        execute_(std::move(execute)),
+        concurrent_(concurrent) {}
 
   const Tool& definition() const override { return definition_; }
   bool may_run_concurrently() const override { return concurrent_; }
@@ -127,14 +130,16 @@ TEST(ToolCalls, WhateverGoesWrongIsTheCallsOwnAnswer) {
            [](const CancelToken&, const ToolUpdateSink&) -> Result<AgentToolResult, AgentLoopError> {
              throw std::runtime_error("a fault");
            })};
-  ToolCall bad_arguments = call("fails");
-  bad_arguments.arguments = ToolArguments(Json(3));
+  ToolCall no_object = call("fails"), bad_limit = call("fails");
+  no_object.arguments = ToolArguments(Json(3));
+  bad_limit.arguments = ToolArguments(Json{{"limit", "many"}});
   const std::vector<std::pair<ToolCall, std::string>> cases{
       {{.id = "  ", .name = "read"},
        "Tool call for read was rejected: provider returned an empty tool-call id"},
       {{.id = "1"}, "Tool call was rejected: provider returned an empty tool name"},
       {call("other"), "Tool other not found"},
-      {bad_arguments, "validation error: not an object"},
+      {no_object, "validation error: not an object"},
+      {bad_limit, "schema error: "},
       {call("fails"), "tool error: No such file"},
       {call("throws"), "tool task panicked"},
   };
@@ -144,7 +149,7 @@ TEST(ToolCalls, WhateverGoesWrongIsTheCallsOwnAnswer) {
   ASSERT_EQ(results.messages.size(), cases.size());
   for (size_t i = 0; i < cases.size(); ++i) {
     const auto& message = std::get<ToolResultMessage>(*results.messages[i]);
-    EXPECT_EQ(join_text_parts(message.content, ""), cases[i].second);
+    EXPECT_THAT(join_text_parts(message.content, ""), testing::StartsWith(cases[i].second));
     EXPECT_EQ(message.tool_call_id, cases[i].first.id);
     EXPECT_TRUE(message.is_error);
   }
