@@ -13,6 +13,8 @@ std::unique_ptr<Speaker> find_speaker(const RecordedRequest& request) {
   const Json body = parse_json(request.body).value_or(nullptr);
   if (!body.is_object()) return nullptr;
   if (request.target.ends_with("/v1/messages")) return new_anthropic_speaker(body);
+  if (request.target.ends_with("/chat/completions")) return new_completions_speaker(body);
+  if (request.target.ends_with("/responses")) return new_responses_speaker(body);
   return nullptr;
 }
 
@@ -38,7 +40,8 @@ class Teller {
     add_pieces(block.text, block.piece);
   }
   void operator()(Call block) {
-    if (block.id.empty()) block.id = fmt::format("call_{}", ++calls_);
+    ++calls_;
+    if (block.id.empty()) block.id = fmt::format("call_{}", calls_);
     begin(block);
     add_pieces(block.arguments, block.piece);
   }
