@@ -174,6 +174,15 @@ TEST_P(Protocol, StopsAtOnceWithWhatHasArrived) {
   }
 }
 
+TEST_P(Protocol, MakesTheServiceWaitForASlowListener) {
+  const size_t size = 40 << 20;
+  const ModelServer server(ModelScript({ModelReply{{Say{std::string(size, 'x'), 64 << 10}}}}));
+  auto stream = ask(model(server.url("")), greeting);
+  EXPECT_TRUE(server.request(0)->stopped_reading());
+  EXPECT_LT(server.request(0)->bytes_sent(), size / 2);
+  EXPECT_EQ(std::get<TextContent>(stream.final_message()->content[0]).text.size(), size);
+}
+
 TEST_P(Protocol, LetsGoOfAServiceThatNobodyListensTo) {
   const ModelServer server(ModelScript({ModelReply{{Say{"Hello"}, Silence{}}}}));
   {
