@@ -156,6 +156,10 @@ std::string_view trim(std::string_view text) {
     if (!first.valid || !is_space(first.character)) break;
     text.remove_prefix(first.length);
   }
+  return trim_end(text);
+}
+
+std::string_view trim_end(std::string_view text) {
   while (!text.empty()) {
     size_t start = text.size() - 1;
     while (start > 0 && is_continuation(text[start])) --start;

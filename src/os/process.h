@@ -20,7 +20,8 @@
 
 namespace corvid {
 
-/// What is started. The program is a path, or a name that is looked up on the command's PATH.
+/// What is started. The program is a path, relative to the directory, or a name that is looked up
+/// on the command's PATH.
 struct ProcessCommand {
   std::string program;
   std::vector<std::string> arguments;      // without the program's own name

@@ -111,7 +111,7 @@ void Program::Impl::expect_nothing_left_running() const {
   }
 }
 
-Program::Program(ProgramOptions options) : impl_(std::make_unique<Impl>()) {
+Program::Program(const ProgramOptions& options) : impl_(std::make_unique<Impl>()) {
   impl_->start(options);
 }
 

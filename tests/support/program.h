@@ -33,7 +33,7 @@ struct Answer {
 class Program {
  public:
   /// Throws when the program doesn't come to listen.
-  explicit Program(ProgramOptions options = {});
+  explicit Program(const ProgramOptions& options = {});
   /// Stops it as Ctrl+C would, if it still runs, and expects status 0.
   ~Program();
 
