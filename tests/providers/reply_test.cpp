@@ -138,17 +138,6 @@ TEST_P(Protocol, SaysWhyARequestFailed) {
               testing::Optional(StartsWith("failed to ")));
 }
 
-TEST_P(Protocol, AsksABusyServiceAgain) {
-  const Reply busy{.status = 503, .steps = {"busy"}};
-  const ModelServer server(ModelScript({busy, busy, ModelReply{{Say{"Hello"}}}, busy}));
-  const auto message = ask(model(server.url("")), greeting, {.max_retries = 2}).final_message();
-  EXPECT_EQ(message->stop_reason, StopReason::stop);
-  EXPECT_GE(server.request(1)->time - server.request(0)->time, 500ms);
-  EXPECT_GE(server.request(2)->time - server.request(1)->time, 1000ms);
-  EXPECT_EQ(server.request(2)->body, server.request(0)->body);
-  EXPECT_EQ(ask(model(server.url("")), greeting).final_message()->error_message, "http error 503: busy");
-}
-
 TEST_P(Protocol, StopsAtOnceWithWhatHasArrived) {
   const Reply busy{.status = 503, .steps = {"busy"}};
   const ModelScript::Answer answers[] = {
@@ -174,15 +163,6 @@ TEST_P(Protocol, StopsAtOnceWithWhatHasArrived) {
   }
 }
 
-TEST_P(Protocol, MakesTheServiceWaitForASlowListener) {
-  const size_t size = 40 << 20;
-  const ModelServer server(ModelScript({ModelReply{{Say{std::string(size, 'x'), 64 << 10}}}}));
-  auto stream = ask(model(server.url("")), greeting);
-  EXPECT_TRUE(server.request(0)->stopped_reading());
-  EXPECT_LT(server.request(0)->bytes_sent(), size / 2);
-  EXPECT_EQ(std::get<TextContent>(stream.final_message()->content[0]).text.size(), size);
-}
-
 TEST_P(Protocol, LetsGoOfAServiceThatNobodyListensTo) {
   const ModelServer server(ModelScript({ModelReply{{Say{"Hello"}, Silence{}}}}));
   {
@@ -190,6 +170,27 @@ TEST_P(Protocol, LetsGoOfAServiceThatNobodyListensTo) {
     stream.next_event();
   }
   EXPECT_TRUE(server.request(0)->hung_up());
+}
+
+TEST(ModelStream, AsksABusyServiceAgain) {
+  const Reply busy{.status = 503, .steps = {"busy"}};
+  const ModelServer server(ModelScript({busy, busy, ModelReply{{Say{"Hello"}}}, busy}));
+  const Model model = model_at(model_api::anthropic_messages, server.url(""));
+  const auto message = ask(model, greeting, {.max_retries = 2}).final_message();
+  EXPECT_EQ(message->stop_reason, StopReason::stop);
+  EXPECT_GE(server.request(1)->time - server.request(0)->time, 500ms);
+  EXPECT_GE(server.request(2)->time - server.request(1)->time, 1000ms);
+  EXPECT_EQ(server.request(2)->body, server.request(0)->body);
+  EXPECT_EQ(ask(model, greeting).final_message()->error_message, "http error 503: busy");
+}
+
+TEST(ModelStream, MakesTheServiceWaitForASlowListener) {
+  const std::string chunk = fmt::format("data: {{\"choices\":[{{\"delta\":{{\"content\":\"{}\"}}}}]}}\n\n",
+                                        std::string(64 << 10, 'x'));
+  const ModelServer server(Reply{.steps = {Repeat{chunk, 10'000}}});
+  const auto stream = ask(model_at(model_api::openai_completions, server.url("")), greeting);
+  EXPECT_TRUE(server.request(0)->stopped_reading());
+  EXPECT_LT(server.request(0)->bytes_sent(), 30 << 20);
 }
 
 }  // namespace

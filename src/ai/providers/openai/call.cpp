@@ -52,7 +52,7 @@ AssistantEventStream start_call(
     std::string_view api, const Model& model, const StreamOptions& options,
     Result<http::ClientRequest> request,
     std::function<void(Reply& reply, const Model& model, SseReader& events)> read) {
-  auto receive = [=, request = std::move(request), read = std::move(read),
+  auto receive = [api, model, request = std::move(request), read = std::move(read),
                   max_retries = options.max_retries.value_or(0)](AssistantEventSender& sender) {
     Reply reply(sender, model, api);
     if (!request) return reply.fail(request.error());

@@ -11,8 +11,23 @@ namespace {
 
 constexpr std::string_view type_names[] = {"reasoning", "message", "function_call", "custom_tool_call"};
 
-void replace_if_given(std::string& text, std::string_view given) {
-  if (!given.empty()) text = given;
+using Block = ResponsesBlocks::Block;
+
+void update(Block& block, const ItemView& view) {
+  const auto replace = [](std::string& text, std::string_view given) {
+    if (!given.empty()) text = given;
+  };
+  replace(block.id, view.id);
+  replace(block.call_id, view.call_id);
+  replace(block.name, view.name);
+}
+
+// Whether this is the call that the view names; nothing when it names none.
+std::optional<bool> is_named_call(const Block& block, const ItemView& view) {
+  if (!view.call_id.empty())
+    return block.call_id == view.call_id && (view.name.empty() || block.name == view.name);
+  if (!view.name.empty()) return block.name == view.name;
+  return std::nullopt;
 }
 
 // The texts of an item's parts. Some parts of a message hold a refusal in place of a text.
@@ -25,6 +40,12 @@ std::vector<std::string> collect_texts(const Json& item, std::string_view key, b
     if (const auto text = string_member(part, refusal ? "refusal" : "text")) texts.emplace_back(*text);
   }
   return texts;
+}
+
+// In the way that the conversation keeps them, to give both back to the service.
+std::string join_ids(const Block& block) {
+  if (block.call_id.empty() && block.id.empty()) return "call_unknown";
+  return block.call_id + (block.call_id.empty() || block.id.empty() ? "" : "|") + block.id;
 }
 
 // What stands between the quotes.
@@ -49,13 +70,13 @@ std::optional<ItemView> view_item(const Json& item) {
 }
 
 template <class Matches>
-ResponsesBlocks::Block* ResponsesBlocks::find_last(ItemType type, Matches matches) {
+Block* ResponsesBlocks::find_last(ItemType type, Matches matches) {
   for (auto entry = blocks_.rbegin(); entry != blocks_.rend(); ++entry)
     if (entry->second.type == type && matches(entry->second)) return &entry->second;
   return nullptr;
 }
 
-ResponsesBlocks::Block* ResponsesBlocks::find_for_item(const ItemView& item, OutputIndex index) {
+Block* ResponsesBlocks::find_for_item(const ItemView& item, OutputIndex index) {
   if (const auto entry = blocks_.find(index.value_or(-1));
       entry != blocks_.end() && entry->second.type == item.type)
     return &entry->second;
@@ -63,15 +84,12 @@ ResponsesBlocks::Block* ResponsesBlocks::find_for_item(const ItemView& item, Out
     if (Block* block = find_last(item.type, [&](const Block& block) { return block.id == item.id; }))
       return block;
   return find_last(item.type, [&](const Block& block) {
-    if (!item.call_id.empty())
-      return block.call_id == item.call_id && (item.name.empty() || block.name == item.name);
-    if (!item.name.empty()) return block.name == item.name;
     // Some services change an item's id on the way, but never once it is complete.
-    return !block.ended || block.id.empty() || item.id.empty();
+    return is_named_call(block, item).value_or(!block.ended || block.id.empty() || item.id.empty());
   });
 }
 
-ResponsesBlocks::Block* ResponsesBlocks::find_for_event(const ItemView& event, OutputIndex index) {
+Block* ResponsesBlocks::find_for_event(const ItemView& event, OutputIndex index) {
   Block* block = nullptr;
   const auto entry = blocks_.find(index.value_or(-1));
   const bool taken = entry != blocks_.end();
@@ -81,18 +99,12 @@ ResponsesBlocks::Block* ResponsesBlocks::find_for_event(const ItemView& event, O
       block = find_last(event.type, [&](const Block& block) { return block.id == event.id; });
     if (!block)
       block = find_last(event.type, [&](const Block& block) {
-        if (block.ended) return false;
-        if (!event.call_id.empty())
-          return block.call_id == event.call_id && (event.name.empty() || block.name == event.name);
-        if (!event.name.empty()) return block.name == event.name;
-        return event.id.empty() || block.id == event.id;
+        return !block.ended && is_named_call(block, event).value_or(event.id.empty());
       });
   }
   if (!block) return &begin(index && !taken ? *index : free_key(), event);
   if (block->ended) return nullptr;
-  replace_if_given(block->id, event.id);
-  replace_if_given(block->call_id, event.call_id);
-  replace_if_given(block->name, event.name);
+  update(*block, event);
   return block;
 }
 
@@ -101,16 +113,15 @@ int64_t ResponsesBlocks::free_key() {
   return next_key_++;
 }
 
-ResponsesBlocks::Block& ResponsesBlocks::begin(int64_t key, const ItemView& item) {
+Block& ResponsesBlocks::begin(int64_t key, const ItemView& item) {
   Block& block = blocks_[key] = {.type = item.type,
                                  .id = std::string(item.id),
                                  .call_id = std::string(item.call_id),
                                  .name = std::string(item.name),
                                  .input = item.input};
-  Content content = make_call(block);
-  if (item.type == ItemType::message) content = TextContent();
-  if (item.type == ItemType::reasoning) content = ThinkingContent();
-  block.index = reply_.begin_block(std::move(content));
+  block.index = reply_.begin_block(item.type == ItemType::message     ? Content(TextContent())
+                                   : item.type == ItemType::reasoning ? Content(ThinkingContent())
+                                                                      : Content(make_call(block)));
   return block;
 }
 
@@ -126,19 +137,11 @@ void ResponsesBlocks::begin_item(const ItemView& item, OutputIndex index) {
     begin(index ? *index : free_key(), item);
     return;
   }
-  replace_if_given(block->id, item.id);
-  replace_if_given(block->call_id, item.call_id);
-  replace_if_given(block->name, item.name);
+  update(*block, item);
   if (item.type == ItemType::custom_tool_call && !item.input.empty()) {
     block->input = item.input;
     call_of(*block) = make_call(*block);
   }
-}
-
-// In the way that the conversation keeps it, to give both back to the service.
-static std::string join_ids(const std::string& call_id, const std::string& id) {
-  if (call_id.empty() && id.empty()) return "call_unknown";
-  return call_id + (call_id.empty() || id.empty() ? "" : "|") + id;
 }
 
 std::string ResponsesBlocks::parameter_of(const Block& block) const {
@@ -147,7 +150,7 @@ std::string ResponsesBlocks::parameter_of(const Block& block) const {
 }
 
 ToolCall ResponsesBlocks::make_call(const Block& block) const {
-  ToolCall call{.id = join_ids(block.call_id, block.id), .name = block.name};
+  ToolCall call{.id = join_ids(block), .name = block.name};
   if (block.type == ItemType::custom_tool_call)
     call.arguments = Json{{parameter_of(block), block.input.view()}};
   else
@@ -181,15 +184,14 @@ void ResponsesBlocks::set_arguments(Block& block, std::string_view arguments) {
 void ResponsesBlocks::tell_plain_input(Block& block, std::string_view piece, std::string_view closing) {
   if (block.input_ended || (piece.empty() && closing.empty())) return;
   std::string json;
-  if (!std::exchange(block.input_told, true)) {
+  if (!std::exchange(block.input_told, true))
     json = "{\"" + escape_json(parameter_of(block)) + "\":\"" + escape_json(block.input);
-  }
   json.append(escape_json(piece)).append(closing);
   block.input += piece;
   block.arguments += json;
   block.input_ended = !closing.empty();
   ToolCall& call = call_of(block);
-  call.id = join_ids(block.call_id, block.id);
+  call.id = join_ids(block);
   call.name = block.name;
   call.arguments = ToolArguments::unfinished(block.arguments);
   reply_.add_arguments(block.index, json);
@@ -206,14 +208,12 @@ void ResponsesBlocks::end_item(const ItemView& item, OutputIndex index) {
 }
 
 void ResponsesBlocks::end_all() {
-  reply_.flush();
   for (auto& [key, block] : blocks_) end(block, {.type = block.type, .id = "", .call_id = "", .name = ""});
 }
 
 void ResponsesBlocks::end(Block& block, const ItemView& item) {
-  replace_if_given(block.id, item.id);
-  replace_if_given(block.call_id, item.call_id);
-  replace_if_given(block.name, item.name);
+  reply_.flush();  // what waits belongs to the text as it was
+  update(block, item);
   if (item.type == ItemType::reasoning) return end_reasoning(block, item);
   if (block.ended) return;
   if (item.type == ItemType::message)
