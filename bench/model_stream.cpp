@@ -1,42 +1,37 @@
-// What it costs to receive a long reply: the provider beside curl, which only reads the bytes.
-#include <fmt/core.h>
+// What it costs to receive a long reply, beside curl, which only reads the bytes.
 #include <sys/resource.h>
 
 #include "ai/providers/http_provider.h"
 #include "base/queue.h"
 #include "base/task.h"
 #include "base/text.h"
+#include "bench/measurement.h"
 #include "http/client.h"
 #include "os/process.h"
 
-namespace corvid {
+namespace corvid::bench {
 namespace {
 
-double cpu_seconds(int who) {
+/// Processor time of this process, or of the children that have ended.
+double cpu_milliseconds(int who) {
   rusage usage{};
   getrusage(who, &usage);
-  const auto seconds = [](const timeval& time) { return time.tv_sec + time.tv_usec / 1e6; };
-  return seconds(usage.ru_utime) + seconds(usage.ru_stime);
+  const auto milliseconds = [](const timeval& time) { return time.tv_sec * 1e3 + time.tv_usec / 1e3; };
+  return milliseconds(usage.ru_utime) + milliseconds(usage.ru_stime);
 }
 
-long peak_kilobytes() {
-  rusage usage{};
-  getrusage(RUSAGE_SELF, &usage);
-  return usage.ru_maxrss;
-}
-
-/// The scripted server in a process of its own, so that its work isn't counted.
-class Server {
+/// The scripted model in a process of its own, so that its work isn't counted.
+class ModelServer {
  public:
-  Server() {
+  ModelServer() {
     const OneShot<std::string> address;
-    process_ = ChildProcess::start(
-                   {.program = std::string(BIN_DIRECTORY) + "/model-server"},
-                   {.on_output = [=](std::string_view line) { address.set(std::string(trim(line))); }})
-                   .value();
+    const auto read_address = [=](std::string_view line) { address.set(std::string(trim(line))); };
+    process_ =
+        ChildProcess::start({.program = built_program("model-server")}, {.on_output = read_address}).value();
     tasks_.start("model server", [this] { (void)process_->wait(tasks_.token()); });
     url_ = address.wait().value();
   }
+
   const std::string& url() const { return url_; }
 
   void say_next(const Json& part) const {
@@ -59,64 +54,100 @@ class Server {
 struct Protocol {
   std::string_view api;
   std::string_view path;
-  std::string_view messages;  // the member that holds the conversation
+  std::string_view conversation;  // the key that holds it
 };
+constexpr Protocol anthropic{model_api::anthropic_messages, "/v1/messages", "messages"};
+constexpr Protocol completions{model_api::openai_completions, "/v1/chat/completions", "messages"};
+constexpr Protocol responses{model_api::openai_responses, "/v1/responses", "input"};
 
-double receive(const Server& server, const Protocol& protocol) {
-  const Model model{.id = "m",
-                    .api = std::string(protocol.api),
-                    .provider = "p",
-                    .base_url = server.url(),
-                    .max_tokens = 1000};
-  const ProviderContext context{
-      .messages = {std::make_shared<const AgentMessage>(UserMessage{.content = SharedText("Hello")})}};
-  const double before = cpu_seconds(RUSAGE_SELF);
-  auto stream = new_http_provider(model.api, {.api_key = "k"})->stream(model, context, {});
+double receive(const ModelServer& server, const Protocol& protocol, const Json& part) {
+  server.say_next(part);
+  const Model model{
+      .id = "m", .api = std::string(protocol.api), .base_url = server.url(), .max_tokens = 1000};
+  const double before = cpu_milliseconds(RUSAGE_SELF);
+  auto stream = new_http_provider(model.api, {.api_key = "k"})->stream(model, {}, {});
   while (const auto event = stream.next_event())
-    if (event->terminal() && event->message->stop_reason == StopReason::error)
-      throw std::runtime_error(*event->message->error_message);
-  return cpu_seconds(RUSAGE_SELF) - before;
+    if (event->kind == AssistantEventKind::error) throw std::runtime_error(*event->message->error_message);
+  return cpu_milliseconds(RUSAGE_SELF) - before;
 }
 
-double receive_with_curl(const Server& server, const Protocol& protocol) {
-  const double before = cpu_seconds(RUSAGE_CHILDREN);
-  const std::string body = fmt::format(R"({{"model":"m","{}":[]}})", protocol.messages);
-  const auto result = run_process({.program = "curl",
-                                   .arguments = {"-sfN", "-o", "/dev/null", "-d", body,
-                                                 fmt::format("{}{}", server.url(), protocol.path)}},
-                                  {}, CancelToken::none());
-  if (result.value().exit_code != 0) throw std::runtime_error("curl failed");
-  return cpu_seconds(RUSAGE_CHILDREN) - before;
+double receive_with_curl(const ModelServer& server, const Protocol& protocol, const Json& part) {
+  server.say_next(part);
+  const double before = cpu_milliseconds(RUSAGE_CHILDREN);
+  output_of("curl", {"-sfN", "-o", "/dev/null", "-d",
+                     fmt::format(R"({{"model":"m","{}":[]}})", protocol.conversation),
+                     fmt::format("{}{}", server.url(), protocol.path)});
+  return cpu_milliseconds(RUSAGE_CHILDREN) - before;
 }
 
-void measure() {
-  const Server server;
-  const auto compare = [&](const Protocol& protocol, std::string_view what, const Json& part) {
-    server.say_next(part);
-    const double ours = receive(server, protocol);
-    server.say_next(part);
-    const double peer = receive_with_curl(server, protocol);
-    fmt::print("{:20} {:32} {:.3f} s CPU, curl {:.3f} s, ratio {:.1f}, peak memory {} MB\n", protocol.api,
-               what, ours, peer, ours / peer, peak_kilobytes() / 1024);
-  };
-  const Protocol protocols[] = {{model_api::anthropic_messages, "/v1/messages", "messages"},
-                                {model_api::openai_completions, "/v1/chat/completions", "messages"},
-                                {model_api::openai_responses, "/v1/responses", "input"}};
-  for (const Protocol& protocol : protocols) {
-    for (const int pieces : {100'000, 200'000})
-      compare(protocol, fmt::format("{} pieces of text", pieces),
-              {{"say", std::string(5 * static_cast<size_t>(pieces), 'x')}, {"piece", 5}});
-    for (const int size : {500'000, 1'000'000})
-      compare(protocol, fmt::format("{} bytes of arguments by 4", size),
-              {{"call", "write"},
-               {"arguments", fmt::format(R"({{"text":"{}"}})", std::string(static_cast<size_t>(size), 'x'))},
-               {"piece", 4}});
-  }
+Json text_of_pieces(size_t count) {
+  return {{"say", std::string(5 * count, 'x')}, {"piece", 5}};
 }
+
+Figures measure_text(const Protocol& protocol) {
+  const ModelServer server;
+  const Json text = text_of_pieces(100'000);
+  return {.ours = median(3, [&] { return receive(server, protocol, text); }),
+          .peer = median(3, [&] { return receive_with_curl(server, protocol, text); })};
+}
+
+const Registration anthropic_reply({
+    .name = "reply-anthropic",
+    .work = "receiving 100,000 pieces of text by Anthropic Messages",
+    .unit = "ms of CPU",
+    .peer = "curl",
+    .aim = {Aim::Kind::at_most_times_peer, 5},
+    .measure = [] { return measure_text(anthropic); },
+});
+
+const Registration completions_reply({
+    .name = "reply-completions",
+    .work = "receiving 100,000 pieces of text by chat completions",
+    .unit = "ms of CPU",
+    .peer = "curl",
+    .aim = {Aim::Kind::at_most_times_peer, 5},
+    .measure = [] { return measure_text(completions); },
+});
+
+const Registration responses_reply({
+    .name = "reply-responses",
+    .work = "receiving 100,000 pieces of text by Responses",
+    .unit = "ms of CPU",
+    .peer = "curl",
+    .aim = {Aim::Kind::at_most_times_peer, 5},
+    .measure = [] { return measure_text(responses); },
+});
+
+const Registration growth({
+    .name = "reply-growth",
+    .work = "receiving 400,000 pieces of text",
+    .unit = "ms of CPU",
+    .peer = "half as many",
+    .aim = {Aim::Kind::at_most_times_peer, 2.5},
+    .measure =
+        [] {
+          const ModelServer server;
+          const auto measure = [&](size_t count) {
+            const Json text = text_of_pieces(count);
+            return median(3, [&] { return receive(server, anthropic, text); });
+          };
+          return Figures{.ours = measure(400'000), .peer = measure(200'000)};
+        },
+});
+
+const Registration arguments({
+    .name = "reply-arguments",
+    .work = "receiving a tool argument of 1 MB in pieces of 4 bytes",
+    .unit = "ms of CPU",
+    .aim = {Aim::Kind::at_most, 5000},
+    .measure =
+        [] {
+          const ModelServer server;
+          const std::string text = fmt::format(R"({{"text":"{}"}})", std::string(1'000'000, 'x'));
+          const Json call{{"call", "write"}, {"arguments", text}, {"piece", 4}};
+          return Figures{.ours = median(3, [&] { return receive(server, anthropic, call); })};
+        },
+});
 
 }  // namespace
-}  // namespace corvid
-
-int main() {
-  corvid::measure();
-}
+}  // namespace corvid::bench
