@@ -99,14 +99,12 @@ class ToolCallBatch {
     const ToolCall& call = slots_[slot].call;
     const SharedTool* tool = find_tool(tools_, call.name);
     if (!tool) return failure(fmt::format("Tool {} not found", call.name));
-    auto prepared = (*tool)->prepare_arguments(call.arguments);
-    if (!prepared) return failure(prepared.error().text());
-    ToolCall checked = call;
-    checked.arguments = *std::move(prepared);
-    auto arguments = validate_tool_arguments((*tool)->definition(), checked);
-    if (!arguments) return failure(arguments.error().message);
+    auto arguments = (*tool)->prepare_arguments(call.arguments);
+    if (!arguments) return failure(arguments.error().text());
+    auto checked = validate_tool_arguments((*tool)->definition(), *arguments);
+    if (!checked) return failure(checked.error().message);
     if (cancel_.cancelled()) return failure("Operation aborted");
-    slots_[slot].arguments = *std::move(arguments);
+    slots_[slot].arguments = *std::move(checked);
     ++running_;
     // The task owns what it uses: a tool may keep its sink longer than the batch lives.
     tasks_.start("tool call", [slot, tool = *tool, id = call.id, arguments = slots_[slot].arguments,

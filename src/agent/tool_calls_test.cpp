@@ -15,8 +15,7 @@ using Execute =
 class TestTool : public AgentTool {
  public:
   TestTool(std::string name, Execute execute, bool concurrent = true)
-      : definition_{.name = std::move(name),
-                    .parameters = parse_json(R"({"properties": {"limit": {"type": "number"}}})").value()},
+      : definition_{.name = std::move(name), .parameters = parameters()},
         execute_(std::move(execute)),
         concurrent_(concurrent) {}
 
@@ -32,6 +31,10 @@ class TestTool : public AgentTool {
   }
 
  private:
+  static Json parameters() {
+    return parse_json(R"({"type":"object","properties":{"count":{"type":"integer"}}})").value();
+  }
+
   const Tool definition_;
   const Execute execute_;
   const bool concurrent_;
@@ -130,16 +133,20 @@ TEST(ToolCalls, WhateverGoesWrongIsTheCallsOwnAnswer) {
            [](const CancelToken&, const ToolUpdateSink&) -> Result<AgentToolResult, AgentLoopError> {
              throw std::runtime_error("a fault");
            })};
-  ToolCall no_object = call("fails"), bad_limit = call("fails");
-  no_object.arguments = ToolArguments(Json(3));
-  bad_limit.arguments = ToolArguments(Json{{"limit", "many"}});
+  ToolCall bad_arguments = call("fails");
+  bad_arguments.arguments = ToolArguments(Json(3));
+  ToolCall unfit_arguments = call("fails");
+  unfit_arguments.arguments = ToolArguments(JsonObject{{"count", "many"}});
   const std::vector<std::pair<ToolCall, std::string>> cases{
       {{.id = "  ", .name = "read"},
        "Tool call for read was rejected: provider returned an empty tool-call id"},
       {{.id = "1"}, "Tool call was rejected: provider returned an empty tool name"},
       {call("other"), "Tool other not found"},
-      {no_object, "validation error: not an object"},
-      {bad_limit, "schema error: "},
+      {bad_arguments, "validation error: not an object"},
+      {unfit_arguments,
+       "schema error: Validation failed for tool \"fails\":\n  - count: \"many\" is not of type "
+       "\"integer\"\n\n"
+       "Received arguments:\n{\n  \"count\": \"many\"\n}"},
       {call("fails"), "tool error: No such file"},
       {call("throws"), "tool task panicked"},
   };
@@ -149,7 +156,7 @@ TEST(ToolCalls, WhateverGoesWrongIsTheCallsOwnAnswer) {
   ASSERT_EQ(results.messages.size(), cases.size());
   for (size_t i = 0; i < cases.size(); ++i) {
     const auto& message = std::get<ToolResultMessage>(*results.messages[i]);
-    EXPECT_THAT(join_text_parts(message.content, ""), testing::StartsWith(cases[i].second));
+    EXPECT_EQ(join_text_parts(message.content, ""), cases[i].second);
     EXPECT_EQ(message.tool_call_id, cases[i].first.id);
     EXPECT_TRUE(message.is_error);
   }
