@@ -233,6 +233,33 @@ std::string replace_all(std::string text, std::string_view from, std::string_vie
   return result.append(text, start);
 }
 
+std::string xml_escape(std::string_view text) {
+  std::string escaped;
+  escaped.reserve(text.size());
+  for (const char c : text) {
+    switch (c) {
+      case '&':
+        escaped += "&amp;";
+        break;
+      case '<':
+        escaped += "&lt;";
+        break;
+      case '>':
+        escaped += "&gt;";
+        break;
+      case '"':
+        escaped += "&quot;";
+        break;
+      case '\'':
+        escaped += "&apos;";
+        break;
+      default:
+        escaped += c;
+    }
+  }
+  return escaped;
+}
+
 std::string hex_encode_lower(std::string_view bytes) {
   constexpr std::string_view digits = "0123456789abcdef";
   std::string text;

@@ -44,6 +44,8 @@ std::optional<uint64_t> parse_unsigned(std::string_view text);
 std::vector<std::string_view> split(std::string_view text, char separator);
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
 std::string replace_all(std::string text, std::string_view from, std::string_view to);
+/// Fit to stand between tags and in attributes.
+std::string xml_escape(std::string_view text);
 
 std::string hex_encode_lower(std::string_view bytes);
 

@@ -23,7 +23,7 @@ bool has_resources(const std::string& project) {
     return true;
   const auto home = home_dir();
   const std::string own_skills = home ? absolute_normalized_path(join_path(*home, ".agents/skills")) : "";
-  return any_folder_upwards(project, [&](const std::string& folder) {
+  return std::ranges::any_of(folders_upwards(absolute_normalized_path(project)), [&](const auto& folder) {
     const std::string skills = join_path(folder, ".agents/skills");
     return exists(skills) && absolute_normalized_path(skills) != own_skills;
   });
@@ -31,29 +31,20 @@ bool has_resources(const std::string& project) {
 
 }  // namespace
 
-bool any_folder_upwards(const std::string& folder, const std::function<bool(const std::string&)>& visit) {
-  std::string place = absolute_normalized_path(folder);
-  while (!visit(place)) {
-    if (place == "/") return false;
-    place = parent_path(place);
-  }
-  return true;
-}
-
 Trust load_trust(const AgentPaths& paths, const std::string& project) {
   Trust trust{.has_resources = has_resources(project)};
+  trust.trusted = !trust.has_resources;
   const auto file = read_json_object_file(trust_json_path(paths));
-  const std::string own_place = absolute_normalized_path(project);
+  const std::string place = absolute_normalized_path(project);
   // JSON can't name a folder whose name is no text: only those above can decide for it.
-  const bool found = file && any_folder_upwards(project, [&](const std::string& folder) {
-                       const Json* decision = find_member(*file, folder);
-                       if (!decision || !decision->is_bool()) return false;
-                       trust.decided = decision->get_bool();
-                       trust.decided_for = folder;
-                       trust.inherited = folder != own_place;
-                       return true;
-                     });
-  trust.trusted = found ? *trust.decided : !trust.has_resources;
+  for (const std::string& folder : folders_upwards(place)) {
+    const Json* decision = file ? find_member(*file, folder) : nullptr;
+    if (!decision || !decision->is_bool()) continue;
+    trust.decided = trust.trusted = decision->get_bool();
+    trust.decided_for = folder;
+    trust.inherited = folder != place;
+    break;
+  }
   return trust;
 }
 

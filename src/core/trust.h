@@ -2,7 +2,6 @@
 // something asks here first, each time: the answer holds as soon as the user has given it.
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <string>
 
@@ -24,9 +23,5 @@ Trust load_trust(const AgentPaths& paths, const std::string& project);
 
 /// Notes down the user's decision on a folder, which need not exist yet.
 Result<Trust> set_trust(const AgentPaths& paths, const std::string& project, bool trusted);
-
-/// Calls `visit` with a folder's place and then each one above, up to the root, until it says true.
-/// Whether it did.
-bool any_folder_upwards(const std::string& folder, const std::function<bool(const std::string&)>& visit);
 
 }  // namespace corvid
