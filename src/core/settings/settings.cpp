@@ -32,15 +32,12 @@ void take(const Json& value, std::optional<std::string>& setting) {
   if (value.is_string()) setting = std::string(value.get_string());
 }
 
-void take(const Json& value, std::vector<std::string>& setting) {
-  if (!value.is_array()) return;
-  setting.clear();
-  for (const Json& element : value.get_array())
-    if (element.is_string()) setting.emplace_back(element.get_string());
+void take(const Json& value, std::optional<std::vector<std::string>>& setting) {
+  if (auto texts = text_elements(&value)) setting = std::move(texts);
 }
 
-void take(const Json& value, std::optional<std::vector<std::string>>& setting) {
-  if (value.is_array()) take(value, setting.emplace());
+void take(const Json& value, std::vector<std::string>& setting) {
+  if (auto texts = text_elements(&value)) setting = *std::move(texts);
 }
 
 void take(const Json& value, std::optional<uint64_t>& setting) {
