@@ -18,12 +18,6 @@ std::string_view take_digits(std::string_view& text) {
   return digits;
 }
 
-bool skip(std::string_view& text, std::string_view prefix) {
-  if (!text.starts_with(prefix)) return false;
-  text.remove_prefix(prefix.size());
-  return true;
-}
-
 std::string join_range(const Arguments& arguments, size_t start, size_t count) {
   start = std::min(start, arguments.size());
   count = std::min(count, arguments.size() - start);
@@ -42,16 +36,16 @@ std::optional<std::string> expand_number(std::string_view& text, const Arguments
 
 std::optional<std::string> expand_range(std::string_view& text, const Arguments& arguments) {
   std::string_view rest = text;
-  if (!skip(rest, "{@:")) return std::nullopt;
+  if (!skip_prefix(rest, "{@:")) return std::nullopt;
   const std::string_view first = take_digits(rest);
   size_t count = std::numeric_limits<size_t>::max();
   if (first.empty()) return std::nullopt;
-  if (skip(rest, ":")) {
+  if (skip_prefix(rest, ":")) {
     const std::string_view digits = take_digits(rest);
     if (digits.empty()) return std::nullopt;
     count = parse_unsigned(digits).value_or(0);
   }
-  if (!skip(rest, "}")) return std::nullopt;
+  if (!skip_prefix(rest, "}")) return std::nullopt;
   text = rest;
   const uint64_t number = parse_unsigned(first).value_or(0);
   return join_range(arguments, number == 0 ? 0 : number - 1, count);
@@ -63,7 +57,7 @@ std::string expand_all(std::string_view text, const Arguments& arguments, Expand
     const size_t dollar = std::min(text.find('$'), text.size());
     result += text.substr(0, dollar);
     text.remove_prefix(dollar);
-    if (skip(text, "$")) result += expand(text, arguments).value_or("$");
+    if (skip_prefix(text, "$")) result += expand(text, arguments).value_or("$");
   }
   return result;
 }

@@ -7,15 +7,6 @@
 #include "os/path.h"
 
 namespace corvid {
-namespace {
-
-bool skip(std::string_view& text, char first) {
-  if (!text.starts_with(first)) return false;
-  text.remove_prefix(1);
-  return true;
-}
-
-}  // namespace
 
 void IgnoreRules::add(const std::string& folder, std::string_view lines) {
   for (const std::string_view line : split(lines, '\n')) add_line(folder, line);
@@ -26,11 +17,11 @@ void IgnoreRules::add_line(const std::string& folder, std::string_view line) {
   while (line.ends_with(' ') && !line.ends_with("\\ ")) line.remove_suffix(1);
   if (trim(line).empty() || trim(line).starts_with('#')) return;
 
-  const bool negated = skip(line, '!');
+  const bool negated = skip_prefix(line, "!");
   const bool folders_only = line.ends_with('/');
   if (folders_only) line.remove_suffix(1);
   const bool whole_path = line.contains('/');
-  skip(line, '/');
+  skip_prefix(line, "/");
   if (auto glob = Glob::compile(line, GlobStyle::ignore_file))
     rules_.push_back({folder, *std::move(glob), !negated, folders_only, whole_path});
 }

@@ -12,12 +12,6 @@
 namespace corvid {
 namespace {
 
-bool skip(std::string_view& text, std::string_view prefix) {
-  if (!text.starts_with(prefix)) return false;
-  text.remove_prefix(prefix.size());
-  return true;
-}
-
 /// Whether a name from outside can become folders below the one that it is put into.
 bool stays_inside(std::string_view path) {
   if (path.find_first_of(std::string_view("\\\0", 2)) != std::string_view::npos) return false;
@@ -46,7 +40,7 @@ std::optional<GitPackage> parse_git_url(const std::string& text) {
   const auto url = http::parse_url(text);
   if (!url) return std::nullopt;
   std::string_view path = url->path;
-  while (skip(path, "/")) {
+  while (skip_prefix(path, "/")) {
   }
   path = repository_path(path);
   const size_t host_start = url->text.find("://") + 3;
@@ -59,15 +53,15 @@ std::optional<GitPackage> parse_git_url(const std::string& text) {
 }
 
 std::optional<GitPackage> parse_git_address(std::string_view text) {
-  const bool marked = !text.starts_with("git://") && skip(text, "git:");
+  const bool marked = !text.starts_with("git://") && skip_prefix(text, "git:");
   text = trim(text);
-  skip(text, "git+");
+  skip_prefix(text, "git+");
   const std::string whole =
-      skip(text, "github:") ? "https://github.com/" + std::string(text) : std::string(text);
+      skip_prefix(text, "github:") ? "https://github.com/" + std::string(text) : std::string(text);
   for (const char* scheme : {"https://", "http://", "ssh://", "git://"})
     if (whole.starts_with(scheme)) return parse_git_url(whole);
 
-  const bool short_ssh = skip(text, "git@");  // git@host:owner/repo
+  const bool short_ssh = skip_prefix(text, "git@");  // git@host:owner/repo
   if (!short_ssh && !marked) return std::nullopt;
   const size_t end = text.find(short_ssh ? ':' : '/');
   if (end == std::string_view::npos) return std::nullopt;
@@ -81,7 +75,7 @@ std::optional<GitPackage> parse_git(std::string_view text) {
   auto package = parse_git_address(text);
   if (!package) return std::nullopt;
   std::string_view path = package->path;
-  while (skip(path, "/")) {
+  while (skip_prefix(path, "/")) {
   }
   while (path.ends_with('/')) path.remove_suffix(1);
   if (path.ends_with(".git")) path.remove_suffix(4);
@@ -143,7 +137,7 @@ Result<PackageSource> parse_package_source(std::string_view text) {
   text = trim(text);
   const std::string whole(text);
   if (text.empty()) return fail(ErrorKind::invalid, "source is required");
-  if (skip(text, "npm:")) return PackageSource{whole, parse_npm(text)};
+  if (skip_prefix(text, "npm:")) return PackageSource{whole, parse_npm(text)};
   if (auto git = parse_git(text)) return PackageSource{whole, *std::move(git)};
   for (const char* prefix : {"git:", "https://", "http://", "ssh://", "git@"})
     if (text.starts_with(prefix)) return fail(ErrorKind::invalid, "invalid git source");
