@@ -4,6 +4,7 @@
 
 #include <deque>
 
+#include "agent/conversation_fixture.h"
 #include "ai/providers/faux.h"
 
 namespace corvid {
@@ -11,44 +12,6 @@ namespace {
 
 using testing::ElementsAre;
 using Messages = std::vector<SharedMessage>;
-
-SharedMessage user(std::string_view text) {
-  return std::make_shared<const AgentMessage>(UserMessage{.content = SharedText(text)});
-}
-
-AssistantMessage say(std::string_view text, StopReason stop_reason = StopReason::stop) {
-  return {.content = {TextContent{.text = text}}, .stop_reason = stop_reason};
-}
-
-AssistantMessage call_tool(std::string_view id, StopReason stop_reason = StopReason::tool_use) {
-  return {.content = {ToolCall{.id = std::string(id), .name = "echo"}}, .stop_reason = stop_reason};
-}
-
-class EchoTool : public AgentTool {
- public:
-  const Tool& definition() const override { return definition_; }
-  Result<AgentToolResult, AgentLoopError> execute(const std::string& call_id, const Json&, const CancelToken&,
-                                                  const ToolUpdateSink&) const override {
-    return AgentToolResult{.content = {TextContent{.text = call_id}}};
-  }
-
- private:
-  const Tool definition_{.name = "echo"};
-};
-
-std::string in_short(const AgentMessage& message) {
-  if (const auto* said = std::get_if<UserMessage>(&message)) return std::get<SharedText>(said->content).str();
-  if (const auto* result = std::get_if<ToolResultMessage>(&message)) return "=" + result->tool_call_id;
-  const auto& reply = std::get<AssistantMessage>(message);
-  if (const auto calls = collect_tool_calls(reply.content); !calls.empty()) return "!" + calls[0].id;
-  return join_text_parts(reply.content, "");
-}
-
-std::string in_short(const Messages& messages) {
-  std::string text;
-  for (const SharedMessage& message : messages) text += (text.empty() ? "" : " ") + in_short(*message);
-  return text;
-}
 
 // Runs the loop with scripted replies, and writes down what it asks and tells.
 struct ScriptedRun : AgentLoopHooks {

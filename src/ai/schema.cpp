@@ -198,17 +198,17 @@ std::string describe_violations(const JsonSchema& validator, const Json& value) 
 
 }  // namespace
 
-Result<Json> validate_tool_arguments(const Tool& tool, const ToolCall& call) {
-  Json value = call.arguments;
+Result<Json> validate_tool_arguments(const Tool& tool, const Json& arguments) {
+  Json value = arguments;
   drop_rejected_null_members(value, tool.parameters);
   value = coerce_to_schema(std::move(value), tool.parameters);
   const auto validator = cached_schema_validator(tool.parameters);
   if (!validator || validator->accepts(value)) return value;
   std::string name;
-  append_json_string(name, call.name);
+  append_json_string(name, tool.name);
   return fail(ErrorKind::invalid,
               "schema error: Validation failed for tool {}:\n{}\n\nReceived arguments:\n{}", name,
-              describe_violations(*validator, value), write_json_pretty(call.arguments));
+              describe_violations(*validator, value), write_json_pretty(arguments));
 }
 
 }  // namespace corvid

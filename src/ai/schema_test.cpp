@@ -14,8 +14,7 @@ Json json(std::string_view text) {
 
 // What a tool gets, or what the model reads.
 std::string validate(std::string_view schema, std::string_view arguments) {
-  const auto result = validate_tool_arguments({.name = "t", .parameters = json(schema)},
-                                              {.name = "t", .arguments = json(arguments)});
+  const auto result = validate_tool_arguments({.name = "t", .parameters = json(schema)}, json(arguments));
   return result ? write_json(*result) : result.error().message;
 }
 

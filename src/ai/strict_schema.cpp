@@ -111,7 +111,7 @@ std::optional<std::string> grammar_tool_input_parameter(const Tool& tool) {
   if (string_member(tool.parameters, "type") != "object" || !properties || !required ||
       !required->is_array() || required->get_array().size() != 1 || !required->get_array()[0].is_string())
     return std::nullopt;
-  const std::string name(std::string_view(required->get_array()[0].get_string()));
+  std::string name(std::string_view(required->get_array()[0].get_string()));
   const Json* parameter = find_member(*properties, name);
   if (!parameter || string_member(*parameter, "type") != "string") return std::nullopt;
   return name;

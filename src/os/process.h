@@ -89,6 +89,9 @@ class ChildProcess {
   /// once.
   Result<int> wait(const CancelToken& cancel);
 
+  /// As others see it, in /proc for example. After `wait` has returned it may be another's.
+  int id() const;
+
   /// For the program alone; nothing happens when it has ended.
   void signal(int number) const;
 

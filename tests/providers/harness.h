@@ -10,7 +10,8 @@
 
 namespace corvid::test {
 
-inline constexpr std::string_view all_apis[] = {model_api::anthropic_messages};
+inline constexpr std::string_view all_apis[] = {model_api::anthropic_messages, model_api::openai_completions,
+                                                model_api::openai_responses};
 
 inline Model model_at(std::string_view api, const std::string& url) {
   return {.id = "a-model",

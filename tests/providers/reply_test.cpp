@@ -30,9 +30,13 @@ TEST_P(Protocol, StreamsAReplyWhileItIsBeingWritten) {
   const ModelServer server(script);
   auto stream = ask(model(server.url("")), greeting);
   std::string kinds, thinking, text, arguments;
+  int ended = 0;  // some protocols tell the end of a block only with that of the reply
   while (const auto event = stream.next_event()) {
     const std::string_view kind = enum_text(event->kind);
-    if (!kinds.ends_with(kind)) kinds.append(" ").append(kind);
+    if (kind.ends_with("_end"))
+      ++ended;
+    else if (!kinds.ends_with(kind))
+      kinds.append(" ").append(kind);
     if (event->kind == thinking_delta) thinking += event->text;
     if (event->kind == toolcall_delta) arguments += event->text;
     if (event->kind == text_start) gate.open();  // nothing after it was sent yet
@@ -41,8 +45,9 @@ TEST_P(Protocol, StreamsAReplyWhileItIsBeingWritten) {
     EXPECT_EQ(std::get<TextContent>(event->message->content[1]).text, text);
   }
   EXPECT_EQ(kinds,
-            " start thinking_start thinking_delta thinking_end text_start text_delta text_end toolcall_start "
-            "toolcall_delta toolcall_end toolcall_start toolcall_delta toolcall_end done");
+            " start thinking_start thinking_delta text_start text_delta toolcall_start toolcall_delta "
+            "toolcall_start toolcall_delta done");
+  EXPECT_EQ(ended, 4);
   EXPECT_EQ(thinking, "Let me see.");
   EXPECT_EQ(text, "I'll look it up.");
   EXPECT_EQ(arguments, R"({"path":"a"}{})");
@@ -56,6 +61,45 @@ TEST_P(Protocol, StreamsAReplyWhileItIsBeingWritten) {
   EXPECT_EQ(message->usage.output, 10);
   EXPECT_EQ(message->usage.total_tokens, 110);
   EXPECT_NEAR(message->usage.cost.total, (80 * 3 + 20 * 0.3 + 10 * 15) / 1e6, 1e-9);
+}
+
+TEST_P(Protocol, HandsAConversationOnToTheOthers) {
+  const ModelScript script;
+  const ModelServer server(script);
+  const ImageContent image{"AAAA", "image/png"};
+  ProviderContext context{.system_prompt = "Be brief.", .tools = {{.name = "read"}}};
+  const auto add = [&](AgentMessage message) {
+    context.messages.push_back(std::make_shared<const AgentMessage>(std::move(message)));
+  };
+  const auto reply = [&](std::string_view api, const ModelReply& answer) {
+    script.add(answer);
+    const auto message = ask(model_at(api, server.url("")), context).final_message();
+    add(*message);
+    return *message;
+  };
+  std::vector<std::string_view> apis{GetParam()};
+  for (const std::string_view api : all_apis)
+    if (api != GetParam()) apis.push_back(api);
+  apis.push_back(GetParam());
+  for (const std::string_view api : apis) {
+    add(UserMessage{std::vector<Content>{TextContent{"What is this?"}, image}});
+    const AssistantMessage looking = reply(
+        api, {{Think{"Hm.", SIZE_MAX, fmt::format("signed by {}", api)}, Say{"Let me see."},
+               Call{"read", R"({"path":"a"})", SIZE_MAX, fmt::format("call_{}", context.messages.size())},
+               Call{"read", "{}", SIZE_MAX, fmt::format("toolu_{}", context.messages.size())}}});
+    ASSERT_EQ(looking.stop_reason, StopReason::tool_use) << looking.error_message.value_or("");
+    const auto calls = collect_tool_calls(looking.content);
+    add(ToolResultMessage{.tool_call_id = calls[0].id, .tool_name = "read", .content = {image}});
+
+    const AssistantMessage broken = reply(api, {{Say{"It is"}, Call{"read", "{\"pa"}, Cut{}}});
+    EXPECT_THAT(broken.error_message, testing::Optional(HasSubstr("connection lost")));
+    EXPECT_EQ(broken.content.size(), 2u);
+  }
+  // Back where it began, the service gets its own thinking as it was.
+  if (GetParam() != model_api::openai_completions) {
+    const std::string body = server.request(server.request_count() - 1)->body;
+    EXPECT_THAT(body, HasSubstr(fmt::format("signed by {}", GetParam())));
+  }
 }
 
 TEST_P(Protocol, SaysWhyARequestFailed) {
@@ -94,17 +138,6 @@ TEST_P(Protocol, SaysWhyARequestFailed) {
               testing::Optional(StartsWith("failed to ")));
 }
 
-TEST_P(Protocol, AsksABusyServiceAgain) {
-  const Reply busy{.status = 503, .steps = {"busy"}};
-  const ModelServer server(ModelScript({busy, busy, ModelReply{{Say{"Hello"}}}, busy}));
-  const auto message = ask(model(server.url("")), greeting, {.max_retries = 2}).final_message();
-  EXPECT_EQ(message->stop_reason, StopReason::stop);
-  EXPECT_GE(server.request(1)->time - server.request(0)->time, 500ms);
-  EXPECT_GE(server.request(2)->time - server.request(1)->time, 1000ms);
-  EXPECT_EQ(server.request(2)->body, server.request(0)->body);
-  EXPECT_EQ(ask(model(server.url("")), greeting).final_message()->error_message, "http error 503: busy");
-}
-
 TEST_P(Protocol, StopsAtOnceWithWhatHasArrived) {
   const Reply busy{.status = 503, .steps = {"busy"}};
   const ModelScript::Answer answers[] = {
@@ -137,6 +170,27 @@ TEST_P(Protocol, LetsGoOfAServiceThatNobodyListensTo) {
     stream.next_event();
   }
   EXPECT_TRUE(server.request(0)->hung_up());
+}
+
+TEST(ModelStream, AsksABusyServiceAgain) {
+  const Reply busy{.status = 503, .steps = {"busy"}};
+  const ModelServer server(ModelScript({busy, busy, ModelReply{{Say{"Hello"}}}, busy}));
+  const Model model = model_at(model_api::anthropic_messages, server.url(""));
+  const auto message = ask(model, greeting, {.max_retries = 2}).final_message();
+  EXPECT_EQ(message->stop_reason, StopReason::stop);
+  EXPECT_GE(server.request(1)->time - server.request(0)->time, 500ms);
+  EXPECT_GE(server.request(2)->time - server.request(1)->time, 1000ms);
+  EXPECT_EQ(server.request(2)->body, server.request(0)->body);
+  EXPECT_EQ(ask(model, greeting).final_message()->error_message, "http error 503: busy");
+}
+
+TEST(ModelStream, MakesTheServiceWaitForASlowListener) {
+  const std::string chunk = fmt::format("data: {{\"choices\":[{{\"delta\":{{\"content\":\"{}\"}}}}]}}\n\n",
+                                        std::string(64 << 10, 'x'));
+  const ModelServer server(Reply{.steps = {Repeat{chunk, 10'000}}});
+  const auto stream = ask(model_at(model_api::openai_completions, server.url("")), greeting);
+  EXPECT_TRUE(server.request(0)->stopped_reading());
+  EXPECT_LT(server.request(0)->bytes_sent(), 30 << 20);
 }
 
 }  // namespace

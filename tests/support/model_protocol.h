@@ -27,6 +27,8 @@ class Speaker {
 };
 
 std::unique_ptr<Speaker> new_anthropic_speaker(const Json& request);
+std::unique_ptr<Speaker> new_completions_speaker(const Json& request);
+std::unique_ptr<Speaker> new_responses_speaker(const Json& request);
 
 /// An event as all services send it; without a name when that is empty.
 std::string sse_event(std::string_view name, const Json& data);

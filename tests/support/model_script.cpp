@@ -13,6 +13,8 @@ std::unique_ptr<Speaker> find_speaker(const RecordedRequest& request) {
   const Json body = parse_json(request.body).value_or(nullptr);
   if (!body.is_object()) return nullptr;
   if (request.target.ends_with("/v1/messages")) return new_anthropic_speaker(body);
+  if (request.target.ends_with("/chat/completions")) return new_completions_speaker(body);
+  if (request.target.ends_with("/responses")) return new_responses_speaker(body);
   return nullptr;
 }
 
@@ -38,7 +40,8 @@ class Teller {
     add_pieces(block.text, block.piece);
   }
   void operator()(Call block) {
-    if (block.id.empty()) block.id = fmt::format("call_{}", ++calls_);
+    ++calls_;
+    if (block.id.empty()) block.id = fmt::format("call_{}", calls_);
     begin(block);
     add_pieces(block.arguments, block.piece);
   }
@@ -70,7 +73,11 @@ class Teller {
 }  // namespace
 
 struct ModelScript::State {
-  Guarded<std::deque<Answer>> answers;
+  struct Answers {
+    std::deque<Answer> next;
+    Answer last = refuse(500, "the script has no answer left");
+  };
+  Guarded<Answers> answers;
   std::atomic<bool> faults_allowed = false;
 };
 
@@ -79,7 +86,11 @@ ModelScript::ModelScript(std::vector<Answer> answers) : state_(std::make_shared<
 }
 
 void ModelScript::add(Answer answer) const {
-  state_->answers.with([&](auto& answers) { answers.push_back(std::move(answer)); });
+  state_->answers.with([&](auto& answers) { answers.next.push_back(std::move(answer)); });
+}
+
+void ModelScript::set_last_answer(Answer answer) const {
+  state_->answers.with([&](auto& answers) { answers.last = std::move(answer); });
 }
 
 void ModelScript::allow_faults() const {
@@ -89,15 +100,14 @@ void ModelScript::allow_faults() const {
 Reply ModelScript::operator()(const RecordedRequest& request) const {
   if (const auto speaker = find_speaker(request); speaker && !state_->faults_allowed)
     if (const std::string fault = speaker->find_fault(); !fault.empty()) return refuse(400, fault);
-  const auto answer = state_->answers.with([](auto& answers) -> std::optional<Answer> {
-    if (answers.empty()) return std::nullopt;
-    Answer first = std::move(answers.front());
-    answers.pop_front();
+  const Answer answer = state_->answers.with([](auto& answers) {
+    if (answers.next.empty()) return answers.last;
+    Answer first = std::move(answers.next.front());
+    answers.next.pop_front();
     return first;
   });
-  if (!answer) return refuse(500, "the script has no answer left");
-  if (const auto* reply = std::get_if<ModelReply>(&*answer)) return tell(*reply, request);
-  return std::get<Reply>(*answer);
+  if (const auto* reply = std::get_if<ModelReply>(&answer)) return tell(*reply, request);
+  return std::get<Reply>(answer);
 }
 
 Reply tell(const ModelReply& reply, const RecordedRequest& request) {

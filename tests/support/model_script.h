@@ -63,10 +63,12 @@ class ModelScript {
 
   ModelScript(std::vector<Answer> answers = {});
   void add(Answer answer) const;
+  /// What every request gets when no answer is left, in place of status 500.
+  void set_last_answer(Answer answer) const;
   /// From now on any conversation is taken.
   void allow_faults() const;
 
-  /// For ModelServer. Without an answer left, the status is 500.
+  /// For ModelServer.
   Reply operator()(const RecordedRequest& request) const;
 
  private:

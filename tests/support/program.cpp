@@ -162,6 +162,9 @@ Json Answer::json() const {
   return parse_json(body).value_or(nullptr);
 }
 
+int Program::id() const {
+  return impl_->process->id();
+}
 std::string Program::home() const {
   return impl_->folder / "home";
 }

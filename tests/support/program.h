@@ -45,6 +45,8 @@ class Program {
   Answer get(std::string path) const;
   Answer post(std::string path, const Json& body) const;
 
+  /// Of its process, while it runs.
+  int id() const;
   std::string home() const;
   std::string agent_directory() const;
   /// What it has printed so far, logs included.

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "ai/providers/anthropic/provider.h"
+#include "ai/providers/openai/completions.h"
+#include "ai/providers/openai/responses.h"
 
 namespace corvid {
 namespace {
@@ -15,6 +17,8 @@ struct Protocol {
 
 constexpr Protocol protocols[] = {
     {model_api::anthropic_messages, anthropic::stream},
+    {model_api::openai_completions, openai::stream_completions},
+    {model_api::openai_responses, openai::stream_responses},
 };
 
 class HttpProvider final : public ModelProvider {

@@ -113,7 +113,10 @@ class MessagesWriter {
     write_block("tool_use", [&] {
       json_.member("id", call_id(call.id));
       json_.member("name", call.name);
-      json_.member("input", call.arguments.value());
+      // The service refuses anything else, and with it the whole conversation.
+      static const Json nothing = JsonObject();
+      const Json& arguments = call.arguments;
+      json_.member("input", arguments.is_object() ? arguments : nothing);
     });
   }
   std::string call_id(const std::string& id) const { return own_calls_ ? id : sanitize_call_id(id); }

@@ -8,7 +8,7 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-Model claude() {
+Model a_model() {
   return {.id = "m",
           .api = "anthropic-messages",
           .provider = "p",
@@ -45,7 +45,7 @@ http::ClientRequest request_for(const Model& model, const ProviderContext& conte
 Json body_of(const Model& model, const ProviderContext& context, const StreamOptions& options = {}) {
   return parse_json(*request_for(model, context, options).body).value();
 }
-std::string messages_of(const ProviderContext& context, const Model& model = claude()) {
+std::string messages_of(const ProviderContext& context, const Model& model = a_model()) {
   return write_json(body_of(model, context, {.cache_retention = CacheRetention::none}).at("messages"));
 }
 
@@ -61,7 +61,7 @@ TEST(AnthropicRequest, WritesAConversation) {
                  .description = "Reads",
                  .parameters = parse_json(R"({"properties":{},"x":1})").value()},
                 {.name = "ls"}}};
-  const auto request = request_for(claude(), context, {.metadata = {{"user_id", "u"}}, .temperature = 1});
+  const auto request = request_for(a_model(), context, {.metadata = {{"user_id", "u"}}, .temperature = 1});
   EXPECT_EQ(request.url, "http://host/base/v1/messages");
   EXPECT_EQ(
       *request.body,
@@ -107,7 +107,7 @@ TEST(AnthropicRequest, GivesEachCallItsResultAndEachResultItsCall) {
 }
 
 TEST(AnthropicRequest, PutsNotesWhereAModelCantSeeImages) {
-  Model blind = claude();
+  Model blind = a_model();
   blind.input = {InputModality::text};
   const ImageContent image{"AA", "image/png"};
   const ProviderContext context{
@@ -126,7 +126,7 @@ TEST(AnthropicRequest, LoadsToolsWhereAResultBroughtThem) {
                                        result("1", {TextContent{"found"}}, {"new", "find"}),
                                        result("2", {TextContent{"x"}}, {"new"})},
                           .tools = {{.name = "new"}, {.name = "find"}}};
-  const Json body = body_of(claude(), context);
+  const Json body = body_of(a_model(), context);
   EXPECT_EQ(
       write_json(body.at("messages").at(1).at("content")),
       R"([{"type":"tool_result","tool_use_id":"1","content":[{"type":"tool_reference","tool_name":"new"}],)"
@@ -136,7 +136,7 @@ TEST(AnthropicRequest, LoadsToolsWhereAResultBroughtThem) {
   EXPECT_EQ(body.at("tools").at(1).at("defer_loading"), true);
 
   context.tools.pop_back();  // one must be there from the start
-  EXPECT_THAT(write_json(body_of(claude(), context)), Not(HasSubstr("tool_reference")));
+  EXPECT_THAT(write_json(body_of(a_model(), context)), Not(HasSubstr("tool_reference")));
 }
 
 TEST(AnthropicRequest, SharesTheOutputLimitWithThinking) {
@@ -155,7 +155,7 @@ TEST(AnthropicRequest, SharesTheOutputLimitWithThinking) {
       {{}, 0, 64'000, "[1,null]"},
   };
   for (const auto& [level, wanted, model_limit, expected] : cases) {
-    Model model = claude();
+    Model model = a_model();
     model.max_tokens = model_limit;
     const Json body = body_of(model, {.messages = {user("Hi")}}, {.max_tokens = wanted, .reasoning = level});
     const Json* thinking = find_member(body, "thinking");
@@ -163,11 +163,11 @@ TEST(AnthropicRequest, SharesTheOutputLimitWithThinking) {
   }
   // What the conversation takes of the window is no longer there for the answer.
   const std::string long_text(780'000, 'x');
-  EXPECT_EQ(body_of(claude(), {.messages = {user(long_text)}}).at("max_tokens"), 904);
+  EXPECT_EQ(body_of(a_model(), {.messages = {user(long_text)}}).at("max_tokens"), 904);
 }
 
 TEST(AnthropicRequest, SendsTheRightHeaders) {
-  Model model = claude();
+  Model model = a_model();
   model.headers = {{"User-Agent", "mine"}, {"X-Api-Key", "old"}};
   AnthropicMessagesCompat compat;
   compat.send_session_affinity_headers = true;
@@ -183,9 +183,9 @@ TEST(AnthropicRequest, SendsTheRightHeaders) {
             "fine-grained-tool-streaming-2025-05-14,interleaved-thinking-2025-05-14");
   EXPECT_EQ(headers.get("content-type"), "application/json");
 
-  EXPECT_EQ(make_request(claude(), {}, {}, std::nullopt, nullptr).error().message,
+  EXPECT_EQ(make_request(a_model(), {}, {}, std::nullopt, nullptr).error().message,
             "No API key for provider: p");
-  EXPECT_TRUE(make_request(claude(), {}, {.headers = {{"Authorization", "x"}}}, std::nullopt, nullptr));
+  EXPECT_TRUE(make_request(a_model(), {}, {.headers = {{"Authorization", "x"}}}, std::nullopt, nullptr));
 }
 
 }  // namespace

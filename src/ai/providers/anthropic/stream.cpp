@@ -130,7 +130,9 @@ void EventMapper::grow_block(const Json& event) {
 void EventMapper::end_block(const Json& event) {
   Block* const block = find_block(event);
   if (!block) return;
-  if (auto* call = std::get_if<ToolCall>(&reply_.message.content[block->index]))
+  // Some endpoints send the whole input with the block's start.
+  if (auto* call = std::get_if<ToolCall>(&reply_.message.content[block->index]);
+      call && !block->arguments.empty())
     call->arguments = parse_partial_json(block->arguments);
   reply_.end_block(block->index);
 }

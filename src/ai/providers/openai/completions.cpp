@@ -1,0 +1,160 @@
+#include "ai/providers/openai/completions.h"
+
+#include <algorithm>
+#include <map>
+
+#include "ai/json_parse.h"
+#include "ai/providers/json_members.h"
+#include "ai/providers/openai/call.h"
+#include "ai/providers/openai/completions_request.h"
+#include "base/json_scratch.h"
+#include "base/text.h"
+
+namespace corvid::openai {
+namespace {
+
+Usage read_usage(const Json& usage) {
+  const Json& prompt = member_or_null(usage, "prompt_tokens_details");
+  auto cached = integer_member(prompt, "cached_tokens");
+  for (const std::string_view key : {"prompt_cache_hit_tokens", "cached_tokens"})
+    if (!cached) cached = integer_member(usage, key);
+  Usage read{
+      .output = integer_member(usage, "completion_tokens").value_or(0),
+      .cache_read = cached.value_or(0),
+      .cache_write = integer_member(prompt, "cache_write_tokens").value_or(0),
+      .reasoning = integer_member(member_or_null(usage, "completion_tokens_details"), "reasoning_tokens")};
+  const int64_t fresh =
+      integer_member(usage, "prompt_tokens").value_or(0) - read.cache_read - read.cache_write;
+  read.input = std::max<int64_t>(fresh, 0);
+  read.total_tokens = read.input + read.output + read.cache_read + read.cache_write;
+  return read;
+}
+
+// Turns the service's chunks into the steps of a reply. Blocks stay open until it ends: a message has one
+// of text and one of thinking at most.
+class ChunkMapper {
+ public:
+  ChunkMapper(Reply& reply, const Model& model) : reply_(reply), model_(model) {}
+
+  void apply(const Json& chunk) {
+    AssistantMessage& message = reply_.message;
+    if (const auto id = string_member(chunk, "id")) message.response_id = *id;
+    if (const auto model = string_member(chunk, "model")) message.response_model = *model;
+    const Json& choices = member_or_null(chunk, "choices");
+    static const Json none;
+    const Json& choice =
+        choices.is_array() && !choices.get_array().empty() ? choices.get_array().front() : none;
+    const Json& own_usage = member_or_null(chunk, "usage");
+    const Json& usage = own_usage.is_null() ? member_or_null(choice, "usage") : own_usage;
+    if (!usage.is_null()) message.usage = read_usage(usage);
+
+    apply_delta(member_or_null(choice, "delta"));
+    if (const auto reason = string_member(choice, "finish_reason")) take_finish_reason(*reason);
+    reply_.publish();
+  }
+
+  void finish() {
+    if (text_) reply_.end_block(*text_);
+    if (thinking_) reply_.end_block(*thinking_);
+    for (const auto& [number, call] : calls_) {
+      std::get<ToolCall>(reply_.message.content[call.index]).arguments = parse_partial_json(call.arguments);
+      reply_.end_block(call.index);
+    }
+    if (!error_.empty()) return reply_.fail({error_});
+    if (!stop_reason_) {
+      if (compat_of<OpenaiCompletionsCompat>(model_).supports_finish_reason.value_or(true))
+        return reply_.fail({"Stream ended without finish_reason"});
+      stop_reason_ = calls_.empty() ? StopReason::stop : StopReason::tool_use;
+    }
+    reply_.message.stop_reason = *stop_reason_;
+    reply_.finish(model_.cost);
+  }
+
+ private:
+  struct Call {
+    size_t index;  // in the message's content
+    SharedText arguments;
+  };
+
+  void apply_delta(const Json& delta) {
+    if (const auto text = string_member(delta, "content"); text && !text->empty())
+      add_text(text_, TextContent(), *text);
+    for (const std::string_view key : {"reasoning_content", "reasoning", "reasoning_text"}) {
+      if (!find_member(delta, key)) continue;
+      if (const auto text = string_member(delta, key); text && !text->empty())
+        add_text(thinking_, ThinkingContent(), *text);
+      break;
+    }
+    if (const Json& calls = member_or_null(delta, "tool_calls"); calls.is_array())
+      for (const Json& call : calls.get_array()) grow_call(call);
+  }
+
+  void add_text(std::optional<size_t>& index, Content block, std::string_view text) {
+    if (!index) index = reply_.begin_block(std::move(block));
+    reply_.add_text(*index, text);
+  }
+
+  void grow_call(const Json& element) {
+    const int64_t number = std::max<int64_t>(integer_member(element, "index").value_or(0), 0);
+    auto call = calls_.find(number);
+    if (call == calls_.end()) call = calls_.emplace(number, Call{reply_.begin_block(ToolCall())}).first;
+    auto& [index, arguments] = call->second;
+    const Json& function = member_or_null(element, "function");
+    const std::string_view piece = string_member(function, "arguments").value_or("");
+    arguments += piece;
+    ToolCall& block = std::get<ToolCall>(reply_.message.content[index]);
+    block.id += string_member(element, "id").value_or("");
+    block.name += string_member(function, "name").value_or("");
+    block.arguments = ToolArguments::unfinished(arguments);
+    if (!piece.empty()) reply_.add_arguments(index, piece);
+  }
+
+  void take_finish_reason(std::string_view reason) {
+    using enum StopReason;
+    static constexpr std::pair<std::string_view, StopReason> reasons[] = {{"stop", stop},
+                                                                          {"end", stop},
+                                                                          {"length", length},
+                                                                          {"tool_calls", tool_use},
+                                                                          {"function_call", tool_use}};
+    reply_.message.raw_stop_reason = reason;
+    const auto known = std::ranges::find(reasons, reason, &std::pair<std::string_view, StopReason>::first);
+    if (known != std::end(reasons))
+      stop_reason_ = known->second;
+    else
+      error_ = fmt::format("Provider finish_reason: {}", reason);
+  }
+
+  Reply& reply_;
+  const Model& model_;
+  std::optional<size_t> text_, thinking_;  // where those blocks are
+  std::map<int64_t, Call> calls_;          // by the service's number
+  std::optional<StopReason> stop_reason_;
+  std::string error_;  // for the end of the reply
+};
+
+void read_reply(Reply& reply, const Model& model, SseReader& events) {
+  ChunkMapper mapper(reply, model);
+  JsonScratch scratch;
+  while (true) {
+    const auto event = events.next_event();
+    if (!event) return reply.fail(event.error());
+    const std::string_view data = *event ? trim((*event)->data) : "[DONE]";
+    if (data == "[DONE]") return mapper.finish();
+    if (data.empty()) continue;
+    const auto chunk = scratch.parse((*event)->data);
+    if (!chunk) return reply.fail({"failed to parse OpenAI SSE chunk: " + chunk.error().message});
+    if (const auto error = string_member(member_or_null(**chunk, "error"), "message"))
+      return reply.fail({std::string(*error)});
+    mapper.apply(**chunk);
+  }
+}
+
+}  // namespace
+
+AssistantEventStream stream_completions(const HttpProviderSettings& settings, const Model& model,
+                                        const ProviderContext& context, const StreamOptions& options) {
+  return start_call(model_api::openai_completions, model, options,
+                    make_completions_request(settings, model, context, options), read_reply);
+}
+
+}  // namespace corvid::openai

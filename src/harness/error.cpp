@@ -1,0 +1,17 @@
+#include "harness/error.h"
+
+namespace corvid {
+
+std::unexpected<Error> harness_closed_error() {
+  return fail("AgentHarness was closed");
+}
+
+std::unexpected<Error> lane_busy_error(OperationKind active) {
+  return fail(ErrorKind::busy, "Lane main already has an active {} operation", enum_text(active));
+}
+
+std::unexpected<Error> harness_feature_not_implemented(std::string_view feature) {
+  return fail(ErrorKind::not_supported, "harness feature '{}' is not implemented", feature);
+}
+
+}  // namespace corvid

@@ -1,0 +1,15 @@
+// What the harness itself refuses. The errors of its session pass through as they are.
+#pragma once
+
+#include "base/result.h"
+#include "harness/session/journal_record.h"
+
+namespace corvid {
+
+std::unexpected<Error> harness_closed_error();
+/// Kind busy: a harness does one thing at a time.
+std::unexpected<Error> lane_busy_error(OperationKind active);
+/// Kind not_supported.
+std::unexpected<Error> harness_feature_not_implemented(std::string_view feature);
+
+}  // namespace corvid

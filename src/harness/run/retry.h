@@ -1,0 +1,37 @@
+// Whether and when a failed reply is asked for again.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+
+#include "ai/message.h"
+
+namespace corvid {
+
+struct RetryPolicy {
+  bool enabled = true;
+  uint32_t max_retries = 3;
+  std::chrono::milliseconds base_delay{2000};  // before the first retry; doubles with each
+  std::chrono::milliseconds max_delay{60000};
+};
+
+/// The retries of one run.
+class RetryBudget {
+ public:
+  explicit RetryBudget(const RetryPolicy& policy) : policy_(policy) {}
+
+  const RetryPolicy& policy() const { return policy_; }
+  uint32_t retries() const { return retries_; }
+
+  /// Whether this reply failed for a while only, and a retry is left. It never becomes part of the
+  /// conversation then.
+  bool will_retry(const AssistantMessage& reply) const;
+  /// Takes a retry. Returns the pause before it.
+  std::chrono::milliseconds begin_retry();
+
+ private:
+  const RetryPolicy policy_;
+  uint32_t retries_ = 0;
+};
+
+}  // namespace corvid

@@ -1,0 +1,186 @@
+#include "harness/run/run.h"
+
+#include <algorithm>
+
+#include "base/time.h"
+#include "harness/compaction/compact.h"
+#include "harness/journal/operations.h"
+#include "harness/journal/recovery.h"
+#include "harness/run/context_messages.h"
+#include "harness/run/run_hooks.h"
+#include "harness/session/messages.h"
+
+namespace corvid {
+namespace {
+
+std::vector<SharedTool> select_tools(const HarnessSettings& settings) {
+  const auto& active = settings.active_tool_names;
+  std::vector<SharedTool> tools;
+  for (const SharedTool& tool : settings.tools)
+    if (active.empty() || std::ranges::find(active, tool->name()) != active.end())
+      tools.push_back(fit_images_of_tool(tool, settings.fit_images));
+  return tools;
+}
+
+RunOutcome failed(std::string code, std::string message, SharedMessage reply = {}) {
+  return {.end = RunEnd::failed,
+          .reply = std::move(reply),
+          .error = OperationError{std::move(code), std::move(message)}};
+}
+
+RunOutcome run_outcome_of(const LoopResult& result) {
+  const SharedMessage message = find_last_reply(result.new_messages);
+  if (!message) return failed("no_assistant", "Run ended without producing an assistant message");
+  const auto& reply = std::get<AssistantMessage>(*message);
+  if (reply.stop_reason == StopReason::error)
+    return failed("error", reply.error_message.value_or(""), message);
+  // Also when it was stopped between two replies.
+  if (result.outcome == LoopOutcome::aborted) return {.end = RunEnd::aborted, .reply = message};
+  if (reply.stop_reason != StopReason::deferred) return {.end = RunEnd::completed, .reply = message};
+  if (reply.deferred) return {.end = RunEnd::deferred, .reply = message};
+  return failed("deferred_no_handle", "Assistant returned Deferred stop reason without a handle", message);
+}
+
+class Run {
+ public:
+  Run(AgentHarness& harness, AgentHarness::Operation operation, RunRequest request)
+      : harness_(harness),
+        session_(harness.session()),
+        operation_(std::move(operation)),
+        request_(std::move(request)),
+        unstored_(std::move(request_.queued)) {}
+  ~Run() { return_unstored(); }
+
+  Result<RunOutcome> execute() {
+    TRY(close_interrupted_operation(harness_));
+    TRY(flush_pending_context(harness_));
+    harness_.notify(RunStartNotice{operation_.id()});
+    TRY(begin());
+    const HarnessSettings settings = TRY(harness_.settings());
+    if (settings.providers.empty()) return end(failed("no_provider", "No models/providers configured"));
+    SessionContext context = TRY(session_.branch_context());
+    const auto compacted = compact_if_needed(harness_, operation_, settings, context.messages);
+    if (!compacted) return end(failed("compaction_failed", compacted.error().message));
+    if (*compacted) context = TRY(session_.branch_context());
+    return converse(settings, std::move(context.messages));
+  }
+
+ private:
+  // Notes the run down and stores the messages that it begins with.
+  Result<> begin() {
+    if (!request_.messages.empty() || !unstored_.empty()) {
+      auto waiting = harness_.queues(harness_.lock_admission()).take(QueueKind::next_run);
+      unstored_.insert(unstored_.begin(), std::move_iterator(waiting.begin()),
+                       std::move_iterator(waiting.end()));
+    }
+    RunIntent intent{.resume = request_.resume};
+    for (const QueuedMessage& item : unstored_) intent.original_prompt.push_back(item.message);
+    for (const SharedMessage& message : request_.messages) intent.original_prompt.push_back(message);
+    TRY(append_operation_started(session_, operation_.id(), std::move(intent)));
+
+    std::vector<SharedMessage> stored;
+    std::optional<Error> error;
+    const auto store = [&](const std::string& id, const SharedMessage& message) {
+      auto entry = session_.append_entry({id, MessageEntry{message}});
+      if (entry)
+        stored.push_back(message);
+      else
+        error = std::move(entry).error();
+      return entry.has_value();
+    };
+    std::erase_if(unstored_, [&](const QueuedMessage& item) { return store(item.id, item.message); });
+    std::erase_if(request_.messages,
+                  [&](const SharedMessage& message) { return store(session_.next_id(), message); });
+    harness_.announce(stored);
+    if (!error) return {};
+    if (stored.empty()) return std::unexpected(*std::move(error));
+    for (const QueuedMessage& item : unstored_) warn_unsent(*error, item.message);
+    for (const SharedMessage& message : request_.messages) warn_unsent(*error, message);
+    return {};
+  }
+
+  void warn_unsent(const Error& error, const SharedMessage& message) {
+    harness_.warn({.subject = "a message you sent", .message = error.message, .unsent = message});
+  }
+
+  Result<RunOutcome> converse(const HarnessSettings& settings, std::vector<SharedMessage> messages) {
+    RunHooks hooks(harness_, operation_, settings,
+                   request_.continues_reply ? RetryPolicy{.enabled = false} : settings.retry);
+    const auto loop = request_.continues_reply ? continue_agent_loop : start_agent_loop;
+    const std::vector<SharedTool> tools = select_tools(settings);
+    auto result = loop({settings.system_prompt, std::move(messages), tools}, hooks, operation_.token());
+    while (result && !hooks.storage_error() && hooks.wait_for_retry(result->new_messages)) {
+      SessionContext context = TRY(session_.branch_context());
+      result = loop({settings.system_prompt, std::move(context.messages), tools}, hooks, operation_.token());
+    }
+    std::ranges::move(hooks.settled().take_unstored(), std::back_inserter(unstored_));
+    if (hooks.storage_error()) return std::unexpected(*hooks.storage_error());
+    if (!result) {
+      salvage();
+      return end(failed("agent_error", result.error().text()));
+    }
+    TRY(hooks.settled().settle_held_back());
+    if (const auto notice = hooks.budget().stop_notice()) store_stop_notice(*notice);
+    return end(run_outcome_of(*result));
+  }
+
+  // Keeps what a reply had said before the loop broke off.
+  void salvage() {
+    const auto salvaged = salvage_interrupted_run(session_, operation_.id());
+    if (!salvaged)
+      return harness_.warn({.subject = "a salvaged assistant message", .message = salvaged.error().message});
+    for (const SharedMessage& message : *salvaged)
+      if (const auto entry = session_.append_entry({session_.next_id(), MessageEntry{message}}); !entry)
+        harness_.warn({.subject = "a salvaged assistant message", .message = entry.error().message});
+  }
+
+  void store_stop_notice(const std::string& notice) {
+    const auto message = std::make_shared<const AgentMessage>(
+        build_custom_message("runBudget", SharedText(notice), /*display=*/true, {}, now_ms()));
+    if (const auto entry = session_.append_entry({session_.next_id(), MessageEntry{message}}); !entry)
+      harness_.warn({.subject = "the run-budget stop notice", .message = entry.error().message});
+  }
+
+  // What came from a queue and didn't become an entry is first in it again.
+  void return_unstored() {
+    if (!unstored_.empty()) harness_.queues(harness_.lock_admission()).put_back(std::exchange(unstored_, {}));
+  }
+
+  Result<RunOutcome> end(RunOutcome outcome) {
+    return_unstored();
+    (void)session_.append_record(
+        {.content = AssistantFrame{.run_id = operation_.id(), .op = FrameOp::clear_run}});
+    if (outcome.end == RunEnd::deferred) {  // parked: the operation stays open
+      TRY(drain_lane_after_run(harness_, operation_, {}));
+      return outcome;
+    }
+    const OperationOutcome recorded = outcome.end == RunEnd::completed ? OperationOutcome::completed
+                                      : outcome.end == RunEnd::aborted ? OperationOutcome::aborted
+                                                                       : OperationOutcome::failed;
+    append_operation_finished(session_, operation_.id(), recorded, outcome.error);
+    TRY(drain_lane_after_run(harness_, operation_, recorded));
+    return outcome;
+  }
+
+  AgentHarness& harness_;
+  SessionStorage& session_;
+  AgentHarness::Operation operation_;
+  RunRequest request_;
+  std::vector<QueuedMessage> unstored_;  // taken from queues and not yet part of the conversation
+};
+
+}  // namespace
+
+Result<RunOutcome> execute_run(AgentHarness& harness, AgentHarness::Operation operation, RunRequest request) {
+  return Run(harness, std::move(operation), std::move(request)).execute();
+}
+
+Result<RunOutcome> start_run(AgentHarness& harness, RunRequest request) {
+  const HarnessSettings settings = TRY(harness.settings());
+  for (SharedMessage& message : request.messages)
+    message = TRY(fit_images_of_message(std::move(message), settings.fit_images));
+  auto operation = TRY(harness.begin_run());
+  return execute_run(harness, std::move(operation), std::move(request));
+}
+
+}  // namespace corvid

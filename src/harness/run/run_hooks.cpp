@@ -1,0 +1,113 @@
+#include "harness/run/run_hooks.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/time.h"
+#include "harness/compaction/compact.h"
+#include "harness/run/context_messages.h"
+#include "harness/session/messages.h"
+
+namespace corvid {
+namespace {
+
+AssistantEventStream refuse_request(const Model& model) {
+  auto [sender, stream] = new_assistant_event_stream(CancelToken::none());
+  sender.push_event(terminal_event(new_failed_assistant_message(
+      model.api, model.provider, model.id, StopReason::error,
+      fmt::format("No provider registered for '{}'", model.provider), now_ms())));
+  return std::move(stream);
+}
+
+}  // namespace
+
+SharedMessage find_last_reply(const std::vector<SharedMessage>& messages) {
+  const auto found = std::find_if(messages.rbegin(), messages.rend(), [](const SharedMessage& message) {
+    return std::holds_alternative<AssistantMessage>(*message);
+  });
+  return found == messages.rend() ? nullptr : *found;
+}
+
+RunHooks::RunHooks(AgentHarness& harness, const AgentHarness::Operation& run, const HarnessSettings& settings,
+                   const RetryPolicy& retry)
+    : harness_(harness),
+      run_(run),
+      settings_(settings),
+      retry_(retry),
+      budget_(settings.max_turns_per_run),
+      settled_(harness.session(), run.id(),
+               [this](const AssistantMessage& reply) { return retry_.will_retry(reply); }) {}
+
+AssistantEventStream RunHooks::stream_reply(const ProviderContext& context) {
+  const Model& model = settings_.model;
+  const auto provider = std::ranges::find(settings_.providers, model.provider, &ModelProvider::name);
+  if (provider == settings_.providers.end()) return refuse_request(model);
+  StreamOptions options{.cache_key = harness_.session().session_id(), .cancel = run_.token()};
+  if (settings_.thinking_level != ThinkingLevel::off) options.reasoning = settings_.thinking_level;
+  return (*provider)->stream(model, context, merge_stream_options(settings_.stream, std::move(options)));
+}
+
+std::vector<SharedMessage> RunHooks::convert_messages(std::vector<SharedMessage> messages) {
+  return repair_orphaned_tool_calls(std::move(messages));
+}
+
+std::optional<std::vector<SharedMessage>> RunHooks::before_request(
+    const std::vector<SharedMessage>& messages) {
+  std::optional<std::vector<SharedMessage>> changed;
+  if (auto added = flush_pending_context(harness_); !added) {
+    stop(std::move(added).error());
+  } else if (!added->empty()) {
+    changed = messages;
+    std::ranges::move(*added, std::back_inserter(*changed));
+  }
+  // Before its first request the run has looked for itself, and had a say when that went wrong.
+  if (std::exchange(first_request_, false)) return changed;
+  const auto compacted = compact_if_needed(harness_, run_, settings_, changed ? *changed : messages);
+  if (!compacted.value_or(false)) return changed;
+  auto context = harness_.session().branch_context();
+  return context ? std::move(context->messages) : std::move(changed);
+}
+
+std::vector<SharedMessage> RunHooks::take_queued(QueueKind queue) {
+  if (run_.token().cancelled()) return {};  // nobody would answer: they stay queued, in sight
+  const auto taken = harness_.queues(harness_.lock_admission()).take(queue);
+  settled_.expect_queued(taken);
+  std::vector<SharedMessage> messages;
+  for (const QueuedMessage& item : taken) messages.push_back(item.message);
+  return messages;
+}
+
+void RunHooks::emit(const AgentEvent& event) {
+  if (!storage_error_)
+    if (auto settled = settled_.settle(event); !settled) stop(std::move(settled).error());
+  harness_.emit(event);
+}
+
+void RunHooks::stop(Error storage_error) {
+  if (!storage_error_) storage_error_ = std::move(storage_error);
+  run_.token().cancel();
+}
+
+bool RunHooks::wait_for_retry(const std::vector<SharedMessage>& new_messages) {
+  const SharedMessage reply = find_last_reply(new_messages);
+  if (!reply || !retry_.will_retry(std::get<AssistantMessage>(*reply))) return false;
+  const std::chrono::milliseconds delay = retry_.begin_retry();
+  SessionStorage& session = harness_.session();
+  std::string reply_entry_id = session.next_id();
+  const auto recorded = session.append_record(
+      {.id = session.next_id(),
+       .content = RetryPending{
+           .run_id = run_.id(), .attempt = retry_.retries() + 1, .result_entry_id = reply_entry_id}});
+  if (!recorded)
+    log_warn("corvid_harness::agent_harness", "could not record a scheduled retry",
+             {{"session", session.session_id()}, {"error", recorded.error().message}});
+  emit(RetryScheduledEvent{.attempt = retry_.retries(),
+                           .max_retries = retry_.policy().max_retries,
+                           .delay = delay,
+                           .error_message = std::get<AssistantMessage>(*reply).error_message.value_or("")});
+  if (!run_.token().sleep_for(delay)) return false;
+  settled_.begin_attempt(retry_.retries(), std::move(reply_entry_id));
+  return true;
+}
+
+}  // namespace corvid

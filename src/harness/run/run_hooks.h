@@ -1,0 +1,56 @@
+// What the turn loop gets from a run: replies of the model's provider, messages that waited, room in
+// the model's window, and a place for all that is said.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "agent/agent_loop.h"
+#include "harness/harness.h"
+#include "harness/journal/settle.h"
+#include "harness/run/retry.h"
+#include "harness/run/run_budget.h"
+
+namespace corvid {
+
+class RunHooks final : public AgentLoopHooks {
+ public:
+  RunHooks(AgentHarness& harness, const AgentHarness::Operation& run, const HarnessSettings& settings,
+           const RetryPolicy& retry);
+
+  AssistantEventStream stream_reply(const ProviderContext& context) override;
+  std::vector<SharedMessage> convert_messages(std::vector<SharedMessage> messages) override;
+  std::optional<std::vector<SharedMessage>> before_request(
+      const std::vector<SharedMessage>& messages) override;
+  bool should_stop() override { return budget_.count_turn(); }
+  std::vector<SharedMessage> take_steering_messages() override { return take_queued(QueueKind::steer); }
+  std::vector<SharedMessage> take_follow_up_messages() override { return take_queued(QueueKind::follow_up); }
+  void emit(const AgentEvent& event) override;
+
+  /// After a reply that failed for a while: notes the next attempt down, tells everyone and waits. False
+  /// when the run ends with that reply, also because it was aborted meanwhile.
+  bool wait_for_retry(const std::vector<SharedMessage>& new_messages);
+
+  /// Why something that was said couldn't be stored. It has aborted the run.
+  const std::optional<Error>& storage_error() const { return storage_error_; }
+  const RunBudget& budget() const { return budget_; }
+  SettleTracker& settled() { return settled_; }
+
+ private:
+  std::vector<SharedMessage> take_queued(QueueKind queue);
+  void stop(Error storage_error);
+
+  AgentHarness& harness_;
+  const AgentHarness::Operation& run_;
+  const HarnessSettings& settings_;
+  RetryBudget retry_;
+  RunBudget budget_;
+  SettleTracker settled_;
+  std::optional<Error> storage_error_;
+  bool first_request_ = true;
+};
+
+/// The newest reply among messages; null when there is none.
+SharedMessage find_last_reply(const std::vector<SharedMessage>& messages);
+
+}  // namespace corvid
