@@ -15,6 +15,9 @@ endif()
 
 # g++ 12 sees uninitialised values in every std::variant it optimises.
 add_compile_options(-Wall -Wextra -Wno-missing-field-initializers -Wno-maybe-uninitialized -fpch-preprocess)
+if(CMAKE_CXX_FLAGS MATCHES "-O2") # there it also sees short strings copied beyond their ends
+  add_compile_options(-Wno-array-bounds -Wno-restrict -Wno-stringop-overflow -Wno-stringop-overread)
+endif()
 
 set(CORVID_SANITIZER "" CACHE STRING "address (with undefined behaviour), thread, or nothing")
 if(CORVID_SANITIZER STREQUAL "address")

@@ -9,7 +9,7 @@ from pathlib import Path
 
 FOLDERS = ["base", "os", "http", "ai", "agent", "tools", "harness", "core", "server", "desktop"]
 SYSTEM = re.compile(r"(unistd|fcntl|poll|signal|spawn|dirent|termios|pty|pwd|dlfcn|sys/.*)\.h$|csignal$")
-EVERYWHERE = {"fmt", "pthread.h"}
+EVERYWHERE = {"fmt/core.h", "fmt/format.h", "pthread.h", "sys/random.h"}
 
 source = Path(__file__).parent.parent / "src"
 problems = []
@@ -33,10 +33,12 @@ def check_order(folder, header, place):
 
 
 def check_use(folder, header, place):
+    if header in EVERYWHERE:
+        return
     if SYSTEM.match(header):
         if folder != "os":
             problems.append(f"{place}: only os/ asks the operating system, <{header}>")
-    elif (name := library(header)) and name not in EVERYWHERE:
+    elif name := library(header):
         users[name][folder].append(place)
 
 

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <deque>
 
+#include "ai/schema.h"
 #include "base/diagnostics.h"
 #include "base/log.h"
 #include "base/queue.h"
@@ -100,8 +101,10 @@ class ToolCallBatch {
     if (!tool) return failure(fmt::format("Tool {} not found", call.name));
     auto arguments = (*tool)->prepare_arguments(call.arguments);
     if (!arguments) return failure(arguments.error().text());
+    auto checked = validate_tool_arguments((*tool)->definition(), *arguments);
+    if (!checked) return failure(checked.error().message);
     if (cancel_.cancelled()) return failure("Operation aborted");
-    slots_[slot].arguments = *std::move(arguments);
+    slots_[slot].arguments = *std::move(checked);
     ++running_;
     // The task owns what it uses: a tool may keep its sink longer than the batch lives.
     tasks_.start("tool call", [slot, tool = *tool, id = call.id, arguments = slots_[slot].arguments,

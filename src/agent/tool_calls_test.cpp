@@ -15,7 +15,9 @@ using Execute =
 class TestTool : public AgentTool {
  public:
   TestTool(std::string name, Execute execute, bool concurrent = true)
-      : definition_{.name = std::move(name)}, execute_(std::move(execute)), concurrent_(concurrent) {}
+      : definition_{.name = std::move(name), .parameters = parameters()},
+        execute_(std::move(execute)),
+        concurrent_(concurrent) {}
 
   const Tool& definition() const override { return definition_; }
   bool may_run_concurrently() const override { return concurrent_; }
@@ -29,6 +31,10 @@ class TestTool : public AgentTool {
   }
 
  private:
+  static Json parameters() {
+    return parse_json(R"({"type":"object","properties":{"count":{"type":"integer"}}})").value();
+  }
+
   const Tool definition_;
   const Execute execute_;
   const bool concurrent_;
@@ -129,12 +135,18 @@ TEST(ToolCalls, WhateverGoesWrongIsTheCallsOwnAnswer) {
            })};
   ToolCall bad_arguments = call("fails");
   bad_arguments.arguments = ToolArguments(Json(3));
+  ToolCall unfit_arguments = call("fails");
+  unfit_arguments.arguments = ToolArguments(JsonObject{{"count", "many"}});
   const std::vector<std::pair<ToolCall, std::string>> cases{
       {{.id = "  ", .name = "read"},
        "Tool call for read was rejected: provider returned an empty tool-call id"},
       {{.id = "1"}, "Tool call was rejected: provider returned an empty tool name"},
       {call("other"), "Tool other not found"},
       {bad_arguments, "validation error: not an object"},
+      {unfit_arguments,
+       "schema error: Validation failed for tool \"fails\":\n  - count: \"many\" is not of type "
+       "\"integer\"\n\n"
+       "Received arguments:\n{\n  \"count\": \"many\"\n}"},
       {call("fails"), "tool error: No such file"},
       {call("throws"), "tool task panicked"},
   };

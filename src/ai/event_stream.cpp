@@ -24,6 +24,7 @@ struct EventChannel {
   std::condition_variable arrived;   // for the receiver
   std::deque<Queued> queue;
   size_t queued_bytes = 0;
+  bool sender_waits = false;
   // The end has a place of its own: it must get through whatever is queued.
   std::optional<AssistantMessageEvent> terminal;
   std::shared_ptr<const AssistantMessage> final_message;
@@ -132,7 +133,10 @@ std::optional<AssistantMessageEvent> AssistantEventStream::next_event() {
   EventChannel::Queued next = std::move(channel.queue.front());
   channel.queue.pop_front();
   channel.queued_bytes -= next.bytes;
-  channel.room.notify_one();
+  // A full queue empties by half before the sender goes on: changing threads costs more than events.
+  if (channel.sender_waits && channel.queue.size() <= channel.limits.events / 2 &&
+      channel.queued_bytes <= channel.limits.bytes / 2)
+    channel.room.notify_one();
   return std::move(next.event);
 }
 
@@ -180,7 +184,11 @@ bool AssistantEventSender::push_event(AssistantMessageEvent event) {
     return channel.queue.size() < channel.limits.events &&
            channel.queued_bytes + bytes <= channel.limits.bytes;
   };
-  if (!fits()) channel.room.wait(lock, token().stop_token(), fits);
+  if (!fits()) {
+    channel.sender_waits = true;
+    channel.room.wait(lock, token().stop_token(), fits);
+    channel.sender_waits = false;
+  }
   if (token().cancelled()) return false;
   partial_ = event.message;
   channel.queue.push_back({std::move(event), bytes});

@@ -1,10 +1,8 @@
 #include "base/ids.h"
 
-#include <sys/random.h>
-
-#include <cerrno>
-#include <cstdlib>
+#include <cstring>
 #include <mutex>
+#include <random>
 
 #include "base/text.h"
 #include "base/time.h"
@@ -23,13 +21,12 @@ std::string format_uuid(std::string bytes, char version) {
 }  // namespace
 
 std::string random_bytes(size_t count) {
-  // Not OpenSSL's generator: setting it up would be half of the work of the program's start.
+  // The system's source. To set up OpenSSL's generator would double the work of the program's start.
+  std::random_device source("getentropy");
   std::string bytes(count, '\0');
-  for (size_t filled = 0; filled < count;) {
-    const ssize_t size = getrandom(bytes.data() + filled, count - filled, 0);
-    // Without a random source no secret can be made: going on would be worse than ending.
-    if (size < 0 && errno != EINTR) std::abort();
-    filled += std::max<ssize_t>(size, 0);
+  for (size_t at = 0; at < count; at += sizeof(unsigned)) {
+    const unsigned word = source();
+    std::memcpy(bytes.data() + at, &word, std::min(sizeof word, count - at));
   }
   return bytes;
 }

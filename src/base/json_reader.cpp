@@ -80,7 +80,8 @@ Result<const Json*> JsonReader::read(std::string_view text) {
   } else {
     // Says what is wrong with the text, and reads the few things that are sound all the same, such as
     // whole numbers beyond 64 bits.
-    state.value.emplace(TRY(parse_json(text, {.storage = &*state.memory, .max_depth = state.max_depth})));
+    Json value = TRY(parse_json(text, {.storage = &*state.memory, .max_depth = state.max_depth}));
+    state.value.emplace(std::move(value));
   }
   return &*state.value;
 }

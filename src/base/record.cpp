@@ -254,7 +254,7 @@ std::string index_place(size_t index) {
   return fmt::format("[{}]", index);
 }
 
-Error at_place(std::string place, Error error) {
+Error at_place(const std::string& place, Error error) {
   // A place that begins with an index belongs directly behind its list's key.
   const bool joined = error.message.starts_with('[');
   error.message = place + (joined ? "" : ": ") + error.message;

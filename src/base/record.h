@@ -129,7 +129,7 @@ Json write_record(std::span<const Field> fields, const void* record, const Tag& 
 /// `name` is the record's type, for errors.
 Result<> read_record(std::span<const Field> fields, std::string_view name, const Json& json, void* record);
 /// Puts a place before an error's text: "key: text", "[1]: text", "key[1]: text".
-Error at_place(std::string place, Error error);
+Error at_place(const std::string& place, Error error);
 std::string index_place(size_t index);
 Error wrong_type(const Json& found, std::string_view expected);
 Error unknown_variant(std::string_view found, std::span<const std::string_view> names);

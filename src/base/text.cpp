@@ -156,6 +156,10 @@ std::string_view trim(std::string_view text) {
     if (!first.valid || !is_space(first.character)) break;
     text.remove_prefix(first.length);
   }
+  return trim_end(text);
+}
+
+std::string_view trim_end(std::string_view text) {
   while (!text.empty()) {
     size_t start = text.size() - 1;
     while (start > 0 && is_continuation(text[start])) --start;
@@ -227,6 +231,33 @@ std::string replace_all(std::string text, std::string_view from, std::string_vie
     result.append(text, start, at - start).append(to);
   if (start == 0) return text;
   return result.append(text, start);
+}
+
+std::string xml_escape(std::string_view text) {
+  std::string escaped;
+  escaped.reserve(text.size());
+  for (const char c : text) {
+    switch (c) {
+      case '&':
+        escaped += "&amp;";
+        break;
+      case '<':
+        escaped += "&lt;";
+        break;
+      case '>':
+        escaped += "&gt;";
+        break;
+      case '"':
+        escaped += "&quot;";
+        break;
+      case '\'':
+        escaped += "&apos;";
+        break;
+      default:
+        escaped += c;
+    }
+  }
+  return escaped;
 }
 
 std::string hex_encode_lower(std::string_view bytes) {

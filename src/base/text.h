@@ -28,6 +28,7 @@ std::string_view last_bytes(std::string_view text, size_t size);
 
 /// Without Unicode white space at both ends.
 std::string_view trim(std::string_view text);
+std::string_view trim_end(std::string_view text);
 /// Full Unicode mapping, without a language's own rules.
 std::string to_lower(std::string_view text);
 /// Unicode normal forms: characters taken apart, and composed with look-alikes made the same.
@@ -43,6 +44,8 @@ std::optional<uint64_t> parse_unsigned(std::string_view text);
 std::vector<std::string_view> split(std::string_view text, char separator);
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
 std::string replace_all(std::string text, std::string_view from, std::string_view to);
+/// Fit to stand between tags and in attributes.
+std::string xml_escape(std::string_view text);
 
 std::string hex_encode_lower(std::string_view bytes);
 

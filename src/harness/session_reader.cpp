@@ -38,7 +38,8 @@ SessionReader::~SessionReader() = default;
 
 Result<SessionReader> SessionReader::open(const std::string& path) {
   auto header = TRY(read_session_header(path));
-  auto state = std::make_unique<State>(LineReader(TRY(open_file(path))), path, std::move(header));
+  auto file = TRY(open_file(path));
+  auto state = std::make_unique<State>(LineReader(std::move(file)), path, std::move(header));
   TRY(state->lines.next());
   return SessionReader(std::move(state));
 }

@@ -65,6 +65,15 @@ std::string file_name(std::string_view path) {
   return std::string(path.substr(path.rfind('/') + 1));
 }
 
+std::vector<std::string> folders_upwards(std::string folder) {
+  std::vector<std::string> folders;
+  while (folders.empty() || folder != folders.back()) {
+    folders.push_back(folder);
+    folder = parent_path(folder);
+  }
+  return folders;
+}
+
 std::string normalize_path_lexically(std::string_view path) {
   const bool absolute = path.starts_with('/');
   std::vector<std::string_view> names;

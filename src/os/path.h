@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/result.h"
 
@@ -18,6 +19,8 @@ std::string join_path(std::string_view base, std::string_view path);
 std::string parent_path(std::string_view path);
 /// The last component; empty for "/".
 std::string file_name(std::string_view path);
+/// A folder and all above it, the nearest first: "/a/b", "/a", "/".
+std::vector<std::string> folders_upwards(std::string folder);
 
 /// Without doubled separators, "." and "..", by the text alone. `..` vanishes at the root and is
 /// kept at the start of a relative path; nothing left gives ".".

@@ -86,6 +86,7 @@ class ChildProcess::Impl {
   Result<> write(std::string_view bytes, const CancelToken& cancel);
   void close_input();
   void signal(int number) const { send_signal(process_, number); }
+  int id() const { return pid_; }
 
  private:
   bool reading() const { return output_.open() || errors_.open(); }
@@ -245,6 +246,9 @@ Result<> ChildProcess::write(std::string_view bytes, const CancelToken& cancel) 
 }
 void ChildProcess::close_input() {
   impl_->close_input();
+}
+int ChildProcess::id() const {
+  return impl_->id();
 }
 void ChildProcess::signal(int number) const {
   impl_->signal(number);

@@ -20,7 +20,8 @@
 
 namespace corvid {
 
-/// What is started. The program is a path, or a name that is looked up on the command's PATH.
+/// What is started. The program is a path, relative to the directory, or a name that is looked up
+/// on the command's PATH.
 struct ProcessCommand {
   std::string program;
   std::vector<std::string> arguments;      // without the program's own name
@@ -87,6 +88,9 @@ class ChildProcess {
   /// read. A time-out and a fired token end it with all that it started, and are errors. Call it
   /// once.
   Result<int> wait(const CancelToken& cancel);
+
+  /// As others see it, in /proc for example. After `wait` has returned it may be another's.
+  int id() const;
 
   /// For the program alone; nothing happens when it has ended.
   void signal(int number) const;

@@ -62,6 +62,7 @@ TEST(RunProcess, NamesWhatCannotBeStarted) {
             "/etc/passwd: Permission denied");
   EXPECT_EQ(run_process({.program = "true", .directory = "/nowhere"}, {}, no_cancel).error().message,
             "/nowhere: No such file or directory");
+  EXPECT_EQ(run_process(shell(std::string("echo a\0b", 8)), {}, no_cancel).error().kind, ErrorKind::invalid);
   EXPECT_EQ(start_detached({.program = "/nowhere/browser"}).error().message,
             "/nowhere/browser: No such file or directory");
 }

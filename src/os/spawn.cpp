@@ -119,7 +119,8 @@ class Starter {
       sigfillset(&all);
       pthread_sigmask(SIG_SETMASK, &all, nullptr);
       while (const auto request = requests_.pop()) {
-        const pid_t pid = vfork();
+        // posix_spawn can't ask for the parent-death signal.
+        const pid_t pid = vfork();  // NOLINT(bugprone-unsafe-functions)
         if (pid == 0) become_program(*request->start);
         request->answer.set(pid < 0 ? -errno : pid);
       }
@@ -130,19 +131,21 @@ class Starter {
   Guarded<std::vector<pid_t>> detached_;
 };
 
-Result<std::string> find_program(const ProcessCommand& command) {
-  if (command.program.find('/') != std::string::npos) return command.program;
-  std::optional<std::string> found = find_in_path(command.program);
-  if (command.environment)
-    if (const auto path = command.environment->find("PATH"); path != command.environment->end())
-      found = find_in_path(command.program, path->second);
-  if (!found) return fail_start(command.program, ENOENT);
-  return std::move(*found);
+Result<std::string> find_program(const std::string& name, const Environment& environment) {
+  if (name.contains('/')) return name;
+  const auto path = environment.find("PATH");
+  const auto found = path == environment.end() ? find_in_path(name) : find_in_path(name, path->second);
+  if (!found) return fail_start(name, ENOENT);
+  return *found;
 }
 
-std::vector<char*> pointers_to(std::vector<std::string>& texts) {
+// The system would cut a text at a NUL byte, and another command would run than the one given.
+Result<std::vector<char*>> pointers_to(std::vector<std::string>& texts) {
   std::vector<char*> pointers;
-  for (std::string& text : texts) pointers.push_back(text.data());
+  for (std::string& text : texts) {
+    if (text.contains('\0')) return fail(ErrorKind::invalid, "a command can't hold a NUL byte");
+    pointers.push_back(text.data());
+  }
   pointers.push_back(nullptr);
   return pointers;
 }
@@ -154,19 +157,20 @@ Result<Descriptor> open_null() {
 }
 
 Result<pid_t> start_program(const ProcessCommand& command, Start start) {
-  start.program = TRY(find_program(command));
+  const Environment environment = command.environment ? *command.environment : current_environment();
+  start.program = TRY(find_program(command.program, environment));
   std::vector<std::string> arguments{command.program};
   arguments.insert(arguments.end(), command.arguments.begin(), command.arguments.end());
-  start.arguments = pointers_to(arguments);
+  start.arguments = TRY(pointers_to(arguments));
   std::vector<std::string> variables;
-  for (const auto& [name, value] : command.environment ? *command.environment : current_environment())
-    variables.push_back(name + "=" + value);
-  start.environment = pointers_to(variables);
+  for (const auto& [name, value] : environment) variables.push_back(fmt::format("{}={}", name, value));
+  start.environment = TRY(pointers_to(variables));
   if (!command.directory.empty()) {
     // Opened here, so that a dead network folder holds up this caller only.
-    const int directory = open(command.directory.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+    const int directory = open(system_path(command.directory), O_PATH | O_DIRECTORY | O_CLOEXEC);
     start.directory = keep_above_streams(directory);
-    if (!start.directory) return fail_start(command.directory);
+    if (!start.directory || faccessat(start.directory.get(), ".", X_OK, AT_EACCESS) != 0)
+      return fail_start(command.directory);
   }
   for (Descriptor* stream : {&start.streams.input, &start.streams.output, &start.streams.errors})
     if (!*stream) *stream = TRY(open_null());

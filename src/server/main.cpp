@@ -1,7 +1,6 @@
 // The program `corvid`: starts the services, serves, and stops when asked to.
 #include <cstdio>
 #include <cstdlib>
-#include <iostream>
 
 #include "base/log.h"
 #include "base/task.h"
@@ -92,7 +91,7 @@ bool shut_down(http::Server& server, AppState& state) {
 int serve(const Cli& cli) {
   AppState state;
   if (const auto started = start_services(state, cli); !started) {
-    std::cerr << "Error: " << started.error().message << '\n';
+    fmt::print(stderr, "Error: {}\n", started.error().message);
     return 1;
   }
   const App app(state);

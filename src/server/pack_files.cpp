@@ -72,6 +72,7 @@ int main(int, char** arguments) try {
   const auto count = static_cast<uint32_t>(files.size());
   Block block{.start = static_cast<uint32_t>(sizeof count + count * sizeof(PackedFile))};
   std::vector<PackedFile> rows;
+  rows.reserve(count);
   for (const auto& [path, content] : files)
     rows.push_back({block.add(path), block.add(content), block.add(gzip_if_worthwhile(content))});
 

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "base/time.h"
+#include "core/settings/proxy.h"
 #include "os/env_text.h"
 #include "os/file.h"
 #include "server/command_line.h"
@@ -40,6 +41,11 @@ Result<> read_idle_timeout(AppState& state, const Cli&) {
   return {};
 }
 
+Result<> take_up_proxy(AppState& state, const Cli&) {
+  apply_http_proxy_setting(state.paths);
+  return {};
+}
+
 Result<> start_clocks(AppState& state, const Cli&) {
   state.started_at = std::chrono::steady_clock::now();
   state.started_at_ms = now_ms();
@@ -47,7 +53,8 @@ Result<> start_clocks(AppState& state, const Cli&) {
 }
 
 constexpr StartStep start[] = {
-    choose_console_files, open_agent_directory, read_access_settings, read_idle_timeout, start_clocks,
+    choose_console_files, open_agent_directory, read_access_settings,
+    read_idle_timeout,    take_up_proxy,        start_clocks,
 };
 
 }  // namespace

@@ -3,7 +3,7 @@
 namespace corvid {
 namespace {
 
-constexpr const BuiltinTool* all_tools[] = {&read_tool, &write_tool};
+constexpr const BuiltinTool* all_tools[] = {&read_tool, &bash_tool, &edit_tool, &write_tool};
 
 Tool define(const BuiltinTool& tool, const ExecutionToolContext& context) {
   Tool definition{

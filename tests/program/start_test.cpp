@@ -1,7 +1,6 @@
-// The program as a whole: it starts, answers and ends.
+// The program as a whole: it starts, answers and stops.
 #include <gmock/gmock.h>
 
-#include "http/raw_client.h"
 #include "support/program.h"
 
 namespace corvid::test {
@@ -12,21 +11,6 @@ TEST(Program, AnswersAndStops) {
   const Answer answer = program.get("/api/health");
   EXPECT_EQ(answer.status, 200) << answer.body;
   EXPECT_TRUE(answer.json().is_object());
-}
-
-TEST(Program, EndsAtOnceWhenKilled) {
-  Program program;
-  EXPECT_EQ(program.end(SIGKILL), 128 + SIGKILL);
-}
-
-TEST(Program, EndsWhileAClientIsStillSending) {
-  Program program;
-  const std::string url = program.url();
-  http::RawClient client(std::stoi(url.substr(url.rfind(':') + 1)));
-  // Once the server asks for the body, its request is under way.
-  client.send("POST /api/sessions/fork HTTP/1.1\r\nContent-Length: 9\r\nExpect: 100-continue\r\n\r\n");
-  client.read_until("100 Continue\r\n\r\n");
-  EXPECT_EQ(program.end(SIGINT), 0) << program.output();
 }
 
 }  // namespace

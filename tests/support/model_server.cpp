@@ -103,10 +103,10 @@ struct Exchange {
     return false;
   }
 
-  /// Waits until the descriptor has something to say, or for ever without one (-1).
-  bool wait_for(int descriptor) const {
+  /// Waits until the descriptor has something to say, if there is one, or the time is over, if any is given.
+  bool wait_for(int descriptor, int milliseconds = -1) const {
     pollfd sources[]{{socket, POLLRDHUP, 0}, {descriptor, POLLIN, 0}};
-    while (poll(sources, 2, -1) < 0) continue;
+    while (poll(sources, 2, milliseconds) < 0) continue;
     return sources[0].revents == 0 || note_hang_up();
   }
 
@@ -152,6 +152,8 @@ struct Exchange {
   bool perform(const Reply& reply, const Step& step) {
     if (const auto* text = std::get_if<std::string>(&step)) return say_piece(reply, *text);
     if (const auto* gate = std::get_if<Gate>(&step)) return wait_for(gate->event_->get());
+    if (const auto* pause = std::get_if<std::chrono::milliseconds>(&step))
+      return wait_for(-1, static_cast<int>(pause->count()));
     if (const auto* repeat = std::get_if<Repeat>(&step))
       return say_piece(reply, repeat->piece, repeat->count);
     if (const auto* cut = std::get_if<Cut>(&step)) {
@@ -181,14 +183,16 @@ struct ModelServer::Impl {
   };
 
   const Handler handler;
-  const SharedDescriptor reservation = bind_port(0);  // keeps the port ours while nobody listens
+  const SharedDescriptor reservation;  // keeps the port ours while nobody listens
   const uint16_t port = port_of(reservation->get());
   mutable std::mutex mutex;
   mutable std::condition_variable request_came;
   State state;  // guarded by the mutex
   TaskGroup tasks;
 
-  explicit Impl(Handler handler) : handler(std::move(handler)) { listen_again(); }
+  Impl(Handler handler, uint16_t port) : handler(std::move(handler)), reservation(bind_port(port)) {
+    listen_again();
+  }
   ~Impl() {
     std::lock_guard lock(mutex);
     state.stopping = true;
@@ -242,7 +246,8 @@ struct ModelServer::Impl {
   }
 };
 
-ModelServer::ModelServer(Handler handler) : impl_(std::make_unique<Impl>(std::move(handler))) {}
+ModelServer::ModelServer(Handler handler, uint16_t port)
+    : impl_(std::make_unique<Impl>(std::move(handler), port)) {}
 ModelServer::ModelServer(Reply reply)
     : ModelServer([reply = std::move(reply)](const RecordedRequest&) { return reply; }) {}
 ModelServer::~ModelServer() = default;

@@ -41,8 +41,9 @@ struct Repeat {
   size_t count;
 };
 /// A text is a piece of the body, sent at once. The head goes out with the first piece, which may be
-/// empty; what stands before it holds up the head as well.
-using Step = std::variant<std::string, Repeat, Gate, Cut, Silence>;
+/// empty; what stands before it holds up the head as well. A time is a pause: for trying things by hand,
+/// tests have gates.
+using Step = std::variant<std::string, Repeat, Gate, std::chrono::milliseconds, Cut, Silence>;
 
 struct Reply {
   int status = 200;
@@ -81,7 +82,7 @@ class ModelServer {
   /// Turns a request into its reply. Called in the thread of its connection.
   using Handler = std::function<Reply(const RecordedRequest&)>;
 
-  explicit ModelServer(Handler handler);
+  explicit ModelServer(Handler handler, uint16_t port = 0);  // 0: any free one
   /// Every request gets this reply.
   explicit ModelServer(Reply reply);
   ~ModelServer();

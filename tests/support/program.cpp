@@ -111,7 +111,7 @@ void Program::Impl::expect_nothing_left_running() const {
   }
 }
 
-Program::Program(ProgramOptions options) : impl_(std::make_unique<Impl>()) {
+Program::Program(const ProgramOptions& options) : impl_(std::make_unique<Impl>()) {
   impl_->start(options);
 }
 
@@ -162,6 +162,9 @@ Json Answer::json() const {
   return parse_json(body).value_or(nullptr);
 }
 
+int Program::id() const {
+  return impl_->process->id();
+}
 std::string Program::home() const {
   return impl_->folder / "home";
 }

@@ -33,7 +33,7 @@ struct Answer {
 class Program {
  public:
   /// Throws when the program doesn't come to listen.
-  explicit Program(ProgramOptions options = {});
+  explicit Program(const ProgramOptions& options = {});
   /// Stops it as Ctrl+C would, if it still runs, and expects status 0.
   ~Program();
 
@@ -45,6 +45,8 @@ class Program {
   Answer get(std::string path) const;
   Answer post(std::string path, const Json& body) const;
 
+  /// Of its process, while it runs.
+  int id() const;
   std::string home() const;
   std::string agent_directory() const;
   /// What it has printed so far, logs included.

@@ -1,0 +1,96 @@
+// How many requests a second the server answers, beside nginx with the same bytes.
+#include "bench/measurement.h"
+#include "os/file.h"
+#include "os/process.h"
+#include "os/socket.h"
+#include "os/temporary_folder.h"
+#include "support/program.h"
+
+namespace corvid::bench {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::string_view nginx_settings = R"(
+daemon off;
+worker_processes auto;
+pid {0}/pid;
+events {{}}
+http {{
+  access_log off;
+  client_body_temp_path {0}/body;
+  proxy_temp_path {0}/proxy;
+  fastcgi_temp_path {0}/fastcgi;
+  uwsgi_temp_path {0}/uwsgi;
+  scgi_temp_path {0}/scgi;
+  server {{
+    listen {1};
+    root {0};
+  }}
+}}
+)";
+
+/// nginx on a free port, serving one file.
+class Nginx {
+ public:
+  explicit Nginx(const std::string& content) {
+    write_file(folder_ / "file", content).value();
+    write_file(folder_ / "settings", fmt::format(nginx_settings, folder_.path(), address_)).value();
+    const ProcessCommand command{
+        .program = "/usr/sbin/nginx",
+        .arguments = {"-p", folder_.path(), "-e", folder_ / "errors", "-c", folder_ / "settings"}};
+    process_ = ChildProcess::start(command, {}).value();
+    while (!http::send({.url = url()}, CancelToken::none())) std::this_thread::sleep_for(10ms);
+  }
+  std::string url() const { return "http://" + address_ + "/file"; }
+
+ private:
+  const TemporaryFolder folder_;
+  const std::string address_ = local_address(listen_on("127.0.0.1", 0).value()).text;
+  std::optional<ChildProcess> process_;
+};
+
+double requests_a_second(const std::string& url) {
+  const std::string report = output_of("wrk", {"-t4", "-c64", "-d3s", "-H", "Accept-Encoding: gzip", url});
+  constexpr std::string_view label = "Requests/sec:";
+  return std::stod(report.substr(report.find(label) + label.size()));
+}
+
+/// The same file from both.
+Figures compare(const test::Program& program, const std::string& path) {
+  const Nginx nginx(program.ask({.url = path, .headers = {{"accept-encoding", "gzip"}}}).body);
+  return {.ours = requests_a_second(program.url(path)), .peer = requests_a_second(nginx.url())};
+}
+
+Figures measure_health() {
+  return compare(test::Program(), "/api/health");
+}
+
+const Registration health({
+    .name = "health",
+    .work = "requests for /api/health",
+    .unit = "a second",
+    .peer = "nginx",
+    .aim = {Aim::Kind::at_least_times_peer, 0.5},
+    .measure = measure_health,
+});
+
+Figures measure_console() {
+  const test::Program program;
+  const std::string page = program.get("/").body;
+  const size_t script = page.find("/assets/");
+  if (script == page.npos) throw std::runtime_error("the console isn't built");
+  return compare(program, page.substr(script, page.find('"', script) - script));
+}
+
+const Registration console({
+    .name = "console",
+    .work = "requests for the console's script",
+    .unit = "a second",
+    .peer = "nginx",
+    .aim = {Aim::Kind::at_least_times_peer, 0.5},
+    .measure = measure_console,
+});
+
+}  // namespace
+}  // namespace corvid::bench

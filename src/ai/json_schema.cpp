@@ -1,0 +1,227 @@
+#include "ai/json_schema.h"
+
+#include <cmath>
+#include <set>
+
+#include "ai/json_schema_keywords.h"
+#include "base/text.h"
+
+namespace corvid {
+namespace {
+
+using Shape = KeywordShape;
+
+int draft_of(const Json& schema) {
+  const std::string_view dialect = string_member(schema, "$schema").value_or("");
+  if (dialect.contains("/draft-04/schema")) return 4;
+  return dialect.contains("/draft-06/schema") ? 6 : 7;
+}
+
+bool is_text(const Json& value) {
+  return value.is_string();
+}
+bool is_type_name(const Json& value) {
+  static const std::set<std::string_view> names{"null",   "boolean", "number", "integer",
+                                                "string", "array",   "object"};
+  return value.is_string() && names.contains(value.get_string());
+}
+
+bool has_shape(const Json& value, Shape shape) {
+  switch (shape) {
+    case Shape::boolean:
+      return value.is_bool();
+    case Shape::number:
+      return value.is_number();
+    case Shape::limit:
+      return value.is_number() || value.is_bool();
+    case Shape::divisor:
+      return value.is_number() && value.to_number<double>() > 0;
+    case Shape::count:
+      return value.is_number() && value.to_number<double>() >= 0 &&
+             std::trunc(value.to_number<double>()) == value.to_number<double>();
+    case Shape::text:
+    case Shape::pattern:
+      return value.is_string();
+    case Shape::names:
+      return value.is_array() && std::ranges::all_of(value.get_array(), is_text);
+    case Shape::types:
+      return is_type_name(value) ||
+             (value.is_array() && std::ranges::all_of(value.get_array(), is_type_name));
+    case Shape::list:
+      return value.is_array();
+    case Shape::schemas:
+      return value.is_array() && !value.get_array().empty();
+    case Shape::schema_map:
+    case Shape::pattern_map:
+    case Shape::dependencies:
+      return value.is_object();
+    default:
+      return true;
+  }
+}
+
+}  // namespace
+
+// Checks every schema that a value may meet, and prepares its patterns and references.
+class SchemaCompiler {
+ public:
+  explicit SchemaCompiler(CompiledSchema& compiled) : compiled_(compiled) { find_names(compiled.schema); }
+
+  Result<> add_schema(const Json& schema) {
+    if (schema.is_bool() || !added_.insert(&schema).second) return {};
+    if (!schema.is_object()) return fail(ErrorKind::invalid, "{} is not a schema", write_json(schema));
+    // Beside a reference nothing else counts.
+    if (const auto reference = string_member(schema, "$ref")) return add_reference(*reference);
+    for (const auto& member : schema.get_object())
+      if (const SchemaKeyword* keyword = find_schema_keyword(member.key(), compiled_.draft))
+        TRY(add_keyword(*keyword, member.value()));
+    return {};
+  }
+
+ private:
+  // Schemas can be referred to by names that they give themselves.
+  void find_names(const Json& value) {
+    if (const auto name = string_member(value, compiled_.draft == 4 ? "id" : "$id"))
+      names_.emplace(*name, &value);
+    if (value.is_object())
+      for (const auto& member : value.get_object()) find_names(member.value());
+    if (value.is_array())
+      for (const Json& item : value.get_array()) find_names(item);
+  }
+
+  Result<> add_keyword(const SchemaKeyword& keyword, const Json& value) {
+    if (!has_shape(value, keyword.shape))
+      return fail(ErrorKind::invalid, "{} is not allowed for \"{}\"", write_json(value), keyword.name);
+    switch (keyword.shape) {
+      case Shape::pattern:
+        return add_pattern(value.get_string());
+      case Shape::schema:
+        return add_schema(value);
+      case Shape::items:
+        return value.is_array() ? add_schemas(value.get_array()) : add_schema(value);
+      case Shape::schemas:
+        return add_schemas(value.get_array());
+      case Shape::schema_map:
+      case Shape::pattern_map:
+      case Shape::dependencies:
+        for (const auto& member : value.get_object()) {
+          if (keyword.shape == Shape::pattern_map) TRY(add_pattern(member.key()));
+          if (keyword.shape != Shape::dependencies || !has_shape(member.value(), Shape::names))
+            TRY(add_schema(member.value()));
+        }
+        return {};
+      default:
+        return {};
+    }
+  }
+
+  Result<> add_schemas(const JsonArray& schemas) {
+    for (const Json& schema : schemas) TRY(add_schema(schema));
+    return {};
+  }
+
+  Result<> add_pattern(std::string_view expression) {
+    if (!compiled_.patterns.contains(expression))
+      compiled_.patterns.emplace(expression, TRY(Pattern::compile(expression)));
+    return {};
+  }
+
+  Result<> add_reference(std::string_view reference) {
+    const Json* target = resolve(reference);
+    compiled_.targets.emplace(reference, target);
+    return target ? add_schema(*target) : Result<>();
+  }
+
+  const Json* resolve(std::string_view reference) const {
+    if (const auto named = names_.find(reference); named != names_.end()) return named->second;
+    const size_t hash = std::min(reference.find('#'), reference.size());
+    const Json* base = &compiled_.schema;
+    if (hash > 0) {
+      auto named = names_.find(reference.substr(0, hash));
+      if (named == names_.end()) named = names_.find(reference.substr(0, hash + 1));
+      if (named == names_.end()) return nullptr;
+      base = named->second;
+    }
+    boost::json::error_code error;
+    return base->find_pointer(percent_decode(reference.substr(std::min(hash + 1, reference.size()))), error);
+  }
+
+  CompiledSchema& compiled_;
+  std::map<std::string, const Json*, std::less<>> names_;
+  std::set<const Json*> added_;
+};
+
+Result<JsonSchema> JsonSchema::compile(const Json& schema) {
+  const auto compiled = std::make_shared<CompiledSchema>(
+      CompiledSchema{.schema = Json(schema, boost::json::storage_ptr()), .draft = draft_of(schema)});
+  TRY(SchemaCompiler(*compiled).add_schema(compiled->schema));
+  return JsonSchema(compiled);
+}
+
+bool JsonSchema::accepts(const Json& value) const {
+  return SchemaRun(*compiled_, nullptr).check(compiled_->schema, value);
+}
+
+std::vector<SchemaViolation> JsonSchema::find_violations(const Json& value) const {
+  std::vector<SchemaViolation> violations;
+  SchemaRun(*compiled_, &violations).check(compiled_->schema, value);
+  return violations;
+}
+
+bool SchemaRun::check(const Json& schema, const Json& value) {
+  if (schema.is_bool()) return schema.get_bool() || fail("False schema does not allow {}", value);
+  if (const auto reference = string_member(schema, "$ref")) return check_reference(*reference, value);
+  bool valid = true;
+  for (const auto& member : schema.get_object()) {
+    const SchemaKeyword* keyword = find_schema_keyword(member.key(), compiled_.draft);
+    if (keyword && keyword->check) valid &= keyword->check(*this, member.value(), schema.get_object(), value);
+    if (!valid && !violations_) break;
+  }
+  return valid;
+}
+
+bool SchemaRun::check_member(const Json& schema, std::string_view name, const Json& value) {
+  path_.emplace_back(name);
+  const bool valid = check(schema, value);
+  path_.pop_back();
+  return valid;
+}
+
+bool SchemaRun::check_item(const Json& schema, size_t index, const Json& value) {
+  return check_member(schema, std::to_string(index), value);
+}
+
+bool SchemaRun::check_name(const Json& schema, std::string_view name) {
+  return check(schema, names_.emplace_back(name));
+}
+
+bool SchemaRun::check_reference(std::string_view reference, const Json& value) {
+  const Json* target = compiled_.targets.find(reference)->second;
+  if (!target) {
+    const std::string_view scheme = reference.substr(0, std::min(reference.find(':'), reference.find('#')));
+    if (reference.starts_with('#')) return fail("Invalid reference: {}", reference);
+    if (scheme.size() < reference.size() && !scheme.starts_with("http"))
+      return fail("Unknown scheme: {}", scheme);
+    return fail("failed to resolve {}: {}", reference, std::string_view("a schema may only refer to itself"));
+  }
+  const auto [entry, first] = referred_.try_emplace({target, &value, violations_ != nullptr}, true);
+  if (first) entry->second = check(*target, value);
+  return entry->second;
+}
+
+bool SchemaRun::accepts(const Json& schema, const Json& value) {
+  auto* const violations = std::exchange(violations_, nullptr);
+  const bool valid = check(schema, value);
+  violations_ = violations;
+  return valid;
+}
+
+bool SchemaRun::matches(std::string_view pattern, std::string_view text) const {
+  return compiled_.patterns.find(pattern)->second.matches(text);
+}
+
+void SchemaRun::report(std::string message) {
+  violations_->push_back({path_.empty() ? "root" : join(path_, "."), std::move(message)});
+}
+
+}  // namespace corvid

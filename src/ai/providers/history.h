@@ -1,0 +1,43 @@
+// A conversation as services take it, whoever wrote its replies.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "ai/message.h"
+#include "ai/model.h"
+
+namespace corvid {
+
+/// The conversation with exactly one result for each tool call, right behind the reply that made it.
+/// Missing ones are made up; those that answer no call are left out, as are all that answer a failed
+/// reply. Its calls must not be sent either. Messages are shared, not copied.
+std::vector<SharedMessage> pair_tool_results(const std::vector<SharedMessage>& messages);
+
+bool reply_failed(const AssistantMessage& reply);
+/// Whether this very model wrote the reply, and can read what only it understands.
+bool is_own_reply(const AssistantMessage& reply, const Model& model);
+
+/// The id of a call that another model made, as every service takes it: up to 64 ASCII letters, digits,
+/// "-" and "_".
+std::string sanitize_call_id(std::string_view id);
+
+bool reads_images(const Model& model);
+bool has_images(const std::vector<Content>& content);
+
+/// What stands for an image that the model can't read: in what the user said, and in a tool's result.
+inline constexpr std::string_view omitted_image = "(image omitted: model does not support images)";
+inline constexpr std::string_view omitted_tool_image = "(tool image omitted: model does not support images)";
+
+/// The content as the model can read it: if need be a copy, made in `replaced`, with one note for each run
+/// of images.
+const std::vector<Content>& readable_content(const Model& model, const std::vector<Content>& content,
+                                             std::string_view note, std::vector<Content>& replaced);
+
+/// All text in the content, with line feeds between the blocks. `joined` holds it if there are several.
+std::string_view text_of(const std::vector<Content>& content, std::string& joined);
+
+bool is_blank(std::string_view text);
+
+}  // namespace corvid

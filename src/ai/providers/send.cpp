@@ -1,0 +1,79 @@
+#include "ai/providers/send.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace corvid {
+namespace {
+
+constexpr size_t error_body_limit = 1 << 20;
+
+std::string read_error_body(http::ClientResponse& response, bool names_lost_body) {
+  std::string body;
+  while (body.size() < error_body_limit) {
+    const auto piece = response.read();
+    if (!piece) return names_lost_body ? "error reading HTTP error body: " + piece.error().message : "";
+    if (piece->empty()) break;
+    body += *piece;
+  }
+  body.resize(std::min(body.size(), error_body_limit));
+  return to_utf8(body);
+}
+
+struct Failure {
+  Error error;
+  bool passing = false;  // another try may help
+};
+
+Result<http::ClientResponse, Failure> send_once(const http::ClientRequest& request, bool names_lost_body,
+                                                const CancelToken& cancel) {
+  auto response = http::send(request, cancel);
+  if (!response) {
+    Error& error = response.error();
+    if (error.kind == ErrorKind::invalid) return std::unexpected(Failure{std::move(error)});
+    return std::unexpected(Failure{{"http error: http transport error: " + error.message}, true});
+  }
+  const int status = response->status();
+  if (status >= 200 && status < 300) return *std::move(response);
+  const std::string body = read_error_body(*response, names_lost_body);
+  return std::unexpected(Failure{{fmt::format("http error {}: {}", status, body)},
+                                 status == 408 || status == 409 || status == 429 || status >= 500});
+}
+
+}  // namespace
+
+std::chrono::milliseconds retry_delay(uint32_t retry) {
+  return std::chrono::milliseconds(500 << std::min(retry, 4u));
+}
+
+Result<http::ClientResponse> send_with_retry(const http::ClientRequest& request, const SendOptions& options,
+                                             const CancelToken& cancel) {
+  for (uint32_t retry = 0;; ++retry) {
+    auto response = send_once(request, options.names_lost_body, cancel);
+    const bool again = !response && response.error().passing && retry < options.max_retries;
+    if (cancel.cancelled() || (again && !cancel.sleep_for(retry_delay(retry))))
+      return fail(ErrorKind::cancelled, "abort error: Request aborted");
+    if (response) return *std::move(response);
+    if (!again) return std::unexpected(std::move(response).error().error);
+  }
+}
+
+http::ClientRequest json_request(std::string url, http::Headers headers, std::string body,
+                                 const StreamOptions& options) {
+  if (!headers.has("content-type")) headers.add("content-type", "application/json");
+  http::ClientRequest request{.method = "POST",
+                              .url = std::move(url),
+                              .headers = std::move(headers),
+                              .body = std::make_shared<const std::string>(std::move(body)),
+                              .request_timeout = options.request_timeout};
+  if (options.stream_idle_timeout.count() > 0) request.idle_timeout = options.stream_idle_timeout;
+  return request;
+}
+
+void add_configured_headers(http::Headers& headers, const Model& model, const StreamOptions& options) {
+  for (const auto& [name, value] : model.headers) headers.set(name, value);
+  for (const auto& [name, value] : options.headers) headers.set(name, value);
+}
+
+}  // namespace corvid

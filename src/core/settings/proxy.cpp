@@ -1,0 +1,68 @@
+#include "core/settings/proxy.h"
+
+#include <cstdlib>
+#include <mutex>
+
+#include "http/proxy.h"
+#include "http/url.h"
+
+namespace corvid {
+
+constexpr std::array<Field, 2> ProxySources::fields{field<&ProxySources::http>("http"),
+                                                    field<&ProxySources::https>("https")};
+
+constexpr std::array<Field, 3> ProxyStatus::fields{
+    field<&ProxyStatus::enabled>("enabled"),
+    field<&ProxyStatus::display_address>("displayAddress"),
+    field<&ProxyStatus::sources>("sources"),
+};
+
+namespace {
+
+std::optional<std::string> display_address(const std::string& proxy) {
+  auto url = http::parse_url(proxy);
+  if (!url) return std::nullopt;
+  if (url->port == (url->scheme == "http" ? "80" : url->scheme == "https" ? "443" : "")) url->port.clear();
+  return url->scheme + "://" + url->address();
+}
+
+std::string proxy_source(const char* lower_case, const char* upper_case, bool enabled) {
+  for (const char* variable : {lower_case, upper_case})
+    if (std::getenv(variable)) return variable;
+  return enabled ? "settings" : "direct";
+}
+
+}  // namespace
+
+ProxyStatus proxy_status(const AgentPaths& paths) {
+  const auto proxy = load_settings(paths).http_proxy;
+  return {
+      .enabled = proxy.has_value(),
+      .display_address = proxy ? display_address(*proxy) : std::nullopt,
+      .sources = {.http = proxy_source("http_proxy", "HTTP_PROXY", proxy.has_value()),
+                  .https = proxy_source("https_proxy", "HTTPS_PROXY", proxy.has_value())},
+  };
+}
+
+void apply_http_proxy_setting(const AgentPaths& paths) {
+  http::set_process_http_proxy(load_settings(paths).http_proxy);
+}
+
+Result<ProxyStatus> set_http_proxy(const AgentPaths& paths, const std::optional<std::string>& address) {
+  const auto proxy = address ? http::parse_proxy_url(*address) : std::nullopt;
+  if (address && !proxy) return fail(ErrorKind::invalid, "Invalid proxy URL");
+
+  static std::mutex order;  // of two changes, the later one must win in the file and in force
+  const std::lock_guard lock(order);
+  TRY(change_global_settings(paths, [&](JsonObject& settings) -> Result<> {
+    if (proxy)
+      settings["httpProxy"] = *proxy;
+    else
+      settings.erase("httpProxy");
+    return {};
+  }));
+  http::set_process_http_proxy(proxy);
+  return proxy_status(paths);
+}
+
+}  // namespace corvid

@@ -1,0 +1,99 @@
+// What the user has set: the global settings.json, and a project's own .nimbo/settings.json.
+//
+// People and other programs edit these files too. So nothing is kept between calls, a value that
+// doesn't fit counts as not set, and a change touches its own keys only. To add a setting, add a
+// member with its default here, and its row in settings.cpp.
+#pragma once
+
+#include <array>
+#include <chrono>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/record.h"
+#include "core/paths.h"
+
+namespace corvid {
+
+/// How many of the messages that wait are delivered at once.
+enum class QueueMode : uint8_t { one_at_a_time, all };
+template <>
+inline constexpr std::array EnumNames<QueueMode>{EnumName{QueueMode::one_at_a_time, "one-at-a-time"},
+                                                 EnumName{QueueMode::all, "all"}};
+
+struct QueueModeSettings {
+  QueueMode steering = QueueMode::one_at_a_time;
+  QueueMode follow_up = QueueMode::one_at_a_time;
+  static const std::array<Field, 2> fields;
+};
+
+/// Which notices a transcript shows.
+struct NoticeSwitches {
+  bool cache_misses = false;
+  bool cache_warming = false;
+  bool compaction_costs = false;
+  bool reasoning_drops = false;
+  static const std::array<Field, 4> fields;
+};
+
+struct RetrySettings {
+  bool enabled = true;
+  uint32_t max_retries = 3;
+  std::chrono::milliseconds base_delay{2000};
+  std::chrono::milliseconds max_agent_delay{60000};
+  // Of a single request, below the retries of the run:
+  uint32_t provider_max_retries = 0;
+  std::chrono::milliseconds provider_max_retry_delay{60000};
+};
+
+struct Settings {
+  std::optional<std::string> default_provider;
+  std::optional<std::string> default_model;
+  std::optional<std::string> default_thinking_level;      // any text; usual_thinking_level without it
+  std::vector<std::string> enabled_models;                // patterns; empty: all models
+  std::optional<std::string> http_proxy;                  // only an address that can be used
+  std::optional<std::vector<std::string>> default_tools;  // entries for resolve_tool_list
+  bool powershell = true;
+  bool codemode_only = false;
+  std::optional<uint64_t> codemode_inline_budget;
+  // A project's own values count before the global ones:
+  QueueModeSettings queue_modes;
+  NoticeSwitches notices;
+  RetrySettings retry;
+};
+
+constexpr const char* usual_thinking_level = "medium";
+
+/// The global settings. Never fails: a missing or damaged file sets nothing.
+Settings load_settings(const AgentPaths& paths);
+/// The settings for sessions in a project.
+Settings load_settings(const AgentPaths& paths, const std::string& project);
+
+/// The files themselves, for keys that have no row; empty when missing, damaged or no object.
+JsonObject load_global_settings(const AgentPaths& paths);
+JsonObject load_project_settings(const std::string& project);
+
+/// Changes the global file as change_json_file does: one that is damaged is an error and stays.
+Result<> change_global_settings(const AgentPaths& paths, const std::function<Result<>(JsonObject&)>& change);
+
+Result<> set_model_defaults(const AgentPaths& paths, const std::string& provider, const std::string& model,
+                            const std::optional<std::string>& thinking_level = {});
+Result<> set_default_thinking_level(const AgentPaths& paths, const std::string& level);
+Result<> set_enabled_models(const AgentPaths& paths, const std::vector<std::string>& patterns);
+
+// These take the members that the request has, and answer the global settings afterwards.
+Result<QueueModeSettings> set_queue_modes(const AgentPaths& paths, const Json& request);
+Result<NoticeSwitches> set_notices(const AgentPaths& paths, const Json& request);
+
+/// What is set for sub-agents, in agents/settings.json of the agent directory.
+struct AgentsSettings {
+  bool built_in_enabled = false;
+  std::vector<std::string> disabled_built_ins;  // as written
+  uint32_t max_concurrent = 10;                 // 1 to 32
+};
+std::string agents_settings_json_path(const AgentPaths& paths);
+AgentsSettings load_agents_settings(const AgentPaths& paths);
+
+}  // namespace corvid

@@ -1,0 +1,160 @@
+#include "core/system_prompt.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "core/trust.h"
+#include "os/file.h"
+#include "os/path.h"
+#include "tools/builtin_tool.h"
+
+namespace corvid {
+namespace {
+
+using Texts = std::vector<std::string>;
+
+constexpr std::string_view usual_beginning =
+    "You are an expert coding assistant operating inside nimbo, a coding agent harness. You help users by "
+    "reading files, executing commands, editing code, and writing new files.";
+
+constexpr const char* context_file_names[] = {"AGENTS.override.md", "AGENTS.md", "AGENTS.MD", "CLAUDE.md",
+                                              "CLAUDE.MD"};
+
+std::string section(std::string_view name, std::string_view content) {
+  return fmt::format("<{0}>\n{1}\n</{0}>", name, content);
+}
+
+void add_unless_empty(Texts& sections, std::string_view text) {
+  if (!text.empty()) sections.emplace_back(text);
+}
+
+/// Nothing when there is no such file, or none that can be read as text.
+std::optional<std::string> read_text(const std::string& path) {
+  if (!is_file(path)) return std::nullopt;
+  auto text = read_file(path);
+  if (text && is_utf8(*text)) return *std::move(text);
+  log_warn("corvid::system_prompt", "a file for the system prompt can't be read",
+           {{"path", to_utf8(path)}, {"error", text ? "not UTF-8 text" : text.error().message}});
+  return std::nullopt;
+}
+
+/// The user's own file, unless a trusted project has one.
+std::string read_prompt_file(const AgentPaths& paths, const std::string& cwd, bool trusted,
+                             std::string_view name) {
+  const std::string of_project = join_path(join_path(cwd, project_config_dir), name);
+  const bool use_project = trusted && is_file(of_project);
+  const auto text = read_text(use_project ? of_project : join_path(paths.agent_dir, name));
+  return std::string(trim(text.value_or("")));
+}
+
+bool holds(const Texts& texts, std::string_view text) {
+  return std::ranges::find(texts, text) != texts.end();
+}
+
+std::string tools_section(const Texts& tools) {
+  Texts lines;
+  for (const auto& name : tools)
+    if (const BuiltinTool* tool = builtin_tool_by_name(name); tool && !tool->summary.empty())
+      lines.push_back(fmt::format("- {}: {}", name, tool->summary));
+  return (lines.empty() ? "(none)" : join(lines, "\n")) +
+         "\n\nIn addition to the tools above, you may have access to other custom tools depending on the "
+         "project.";
+}
+
+std::string rules_section(const Texts& tools) {
+  Texts rules;
+  const auto add = [&](std::string_view rule) {
+    if (std::string line = fmt::format("- {}", rule); !holds(rules, line)) rules.push_back(std::move(line));
+  };
+  const bool can_search = holds(tools, "grep") || holds(tools, "find") || holds(tools, "ls");
+  if (holds(tools, "bash") && !can_search) add("Use bash for file operations like ls, rg, find");
+  for (const auto& name : tools)
+    if (const BuiltinTool* tool = builtin_tool_by_name(name)) std::ranges::for_each(tool->guidelines, add);
+  add("Be concise in your responses");
+  add("Show file paths clearly when working with files");
+  return join(rules, "\n");
+}
+
+std::string docs_section(const std::string& package) {
+  return fmt::format(
+      "Nimbo documentation (read only when the user asks about nimbo itself, its SDK, extensions, themes, "
+      "skills, or TUI):\n"
+      "- Main documentation: {}\n"
+      "- Additional docs: {}\n"
+      "- Examples: {} (extensions, custom tools, SDK)\n"
+      "- When reading nimbo docs or examples, resolve docs/... under Additional docs and examples/... under "
+      "Examples, not the current working directory\n"
+      "- When asked about: extensions (docs/extensions.md, examples/extensions/), themes (docs/themes.md), "
+      "skills (docs/skills.md), prompt templates (docs/prompt-templates.md), TUI components (docs/tui.md), "
+      "keybindings (docs/keybindings.md), SDK integrations (docs/sdk.md), custom providers "
+      "(docs/custom-provider.md), adding models (docs/models.md), nimbo packages (docs/packages.md), "
+      "environment variables (docs/environment-variables.md), MCP servers (docs/mcp.md), codemode scripts "
+      "and "
+      "non-LLM models such as classifiers and image models (docs/codemode.md)\n"
+      "- When working on nimbo topics, read the docs and examples, and follow .md cross-references before "
+      "implementing\n"
+      "- Always read nimbo .md files completely and follow links to related docs (e.g. tui.md for TUI API "
+      "details)",
+      to_utf8(join_path(package, "README.md")), to_utf8(join_path(package, "docs")),
+      to_utf8(join_path(package, "examples")));
+}
+
+struct ContextFile {
+  std::string path, text;
+};
+
+std::optional<ContextFile> find_context_file(const std::string& folder) {
+  for (const char* name : context_file_names) {
+    std::string path = join_path(folder, name);
+    if (auto text = read_text(path)) return ContextFile{std::move(path), *std::move(text)};
+  }
+  return std::nullopt;
+}
+
+/// The user's instructions first, then the projects' from the outermost folder inwards, so that the
+/// nearest have the last word.
+std::vector<ContextFile> find_context_files(const AgentPaths& paths, const std::string& cwd) {
+  std::vector<ContextFile> files;
+  const auto of_user = find_context_file(paths.agent_dir);
+  for (const std::string& folder : folders_upwards(cwd))
+    if (auto file = find_context_file(folder); file && !(of_user && same_path(file->path, of_user->path)))
+      files.push_back(*std::move(file));
+  if (of_user) files.push_back(*of_user);
+  std::ranges::reverse(files);
+  return files;
+}
+
+std::string project_context(const std::vector<ContextFile>& files) {
+  Texts blocks{"Project-specific instructions and guidelines:"};
+  for (const auto& file : files)
+    blocks.push_back(fmt::format("<project_instructions path=\"{}\">\n{}\n</project_instructions>",
+                                 to_utf8(file.path), file.text));
+  return join(blocks, "\n\n");
+}
+
+}  // namespace
+
+std::string build_system_prompt(const AgentPaths& paths, const std::string& cwd, const Texts& tools,
+                                const SystemPromptOptions& options) {
+  if (options.replacement) return std::string(trim(*options.replacement));
+
+  const bool trusted = load_trust(paths, cwd).trusted;
+  Texts sections;
+  add_unless_empty(sections, read_prompt_file(paths, cwd, trusted, "SYSTEM.md"));
+  if (sections.empty()) {
+    sections = {std::string(usual_beginning), section("tools", tools_section(tools)),
+                section("rules", rules_section(tools))};
+    if (const auto package = engine_package_dir())
+      sections.push_back(section("docs", docs_section(*package)));
+  }
+  if (const auto addendum = read_prompt_file(paths, cwd, trusted, "APPEND_SYSTEM.md"); !addendum.empty())
+    sections.push_back(section("addendum", addendum));
+  if (const auto files = find_context_files(paths, cwd); !files.empty())
+    sections.push_back(section("project_context", project_context(files)));
+  for (const auto& text : options.extra_sections) add_unless_empty(sections, trim(text));
+  sections.push_back(section("cwd", to_utf8(cwd)));
+  return join(sections, "\n\n");
+}
+
+}  // namespace corvid

@@ -1,0 +1,28 @@
+// The system prompt of a session.
+//
+// Model services charge far less for a beginning that they have seen before: the same situation
+// always gives the same text.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/paths.h"
+
+namespace corvid {
+
+struct SystemPromptOptions {
+  /// The whole prompt, in place of all that follows.
+  std::optional<std::string> replacement;
+  /// Added after the project's instructions.
+  std::vector<std::string> extra_sections;
+};
+
+/// Made of the files that lie there now. Never fails: what can't be read counts as absent, and a
+/// log line names it. `tools` are the names of the session's active tools.
+std::string build_system_prompt(const AgentPaths& paths, const std::string& cwd,
+                                const std::vector<std::string>& tools,
+                                const SystemPromptOptions& options = {});
+
+}  // namespace corvid

@@ -1,0 +1,62 @@
+#include "core/trust.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "core/json_file.h"
+#include "os/file.h"
+#include "os/path.h"
+
+namespace corvid {
+namespace {
+
+constexpr const char* project_resources[] = {"settings.json", "mcp.json", "extensions", "skills",
+                                             "prompts",       "themes",   "SYSTEM.md",  "APPEND_SYSTEM.md"};
+
+std::string trust_json_path(const AgentPaths& paths) {
+  return join_path(paths.agent_dir, "trust.json");
+}
+
+bool has_resources(const std::string& project) {
+  const std::string config = join_path(project, project_config_dir);
+  if (std::ranges::any_of(project_resources, [&](auto name) { return exists(join_path(config, name)); }))
+    return true;
+  const auto home = home_dir();
+  const std::string own_skills = home ? absolute_normalized_path(join_path(*home, ".agents/skills")) : "";
+  return std::ranges::any_of(folders_upwards(absolute_normalized_path(project)), [&](const auto& folder) {
+    const std::string skills = join_path(folder, ".agents/skills");
+    return exists(skills) && absolute_normalized_path(skills) != own_skills;
+  });
+}
+
+}  // namespace
+
+Trust load_trust(const AgentPaths& paths, const std::string& project) {
+  Trust trust{.has_resources = has_resources(project)};
+  trust.trusted = !trust.has_resources;
+  const auto file = read_json_object_file(trust_json_path(paths));
+  const std::string place = absolute_normalized_path(project);
+  // JSON can't name a folder whose name is no text: only those above can decide for it.
+  for (const std::string& folder : folders_upwards(place)) {
+    const Json* decision = file ? find_member(*file, folder) : nullptr;
+    if (!decision || !decision->is_bool()) continue;
+    trust.decided = trust.trusted = decision->get_bool();
+    trust.decided_for = folder;
+    trust.inherited = folder != place;
+    break;
+  }
+  return trust;
+}
+
+Result<Trust> set_trust(const AgentPaths& paths, const std::string& project, bool trusted) {
+  const std::string place = absolute_normalized_path(project);
+  if (!is_utf8(place))
+    return fail(ErrorKind::invalid, "{} can't be named in trust.json: its name is no text", to_utf8(place));
+  TRY(change_json_file(trust_json_path(paths), [&](JsonObject& decisions) -> Result<> {
+    decisions[place] = trusted;
+    return {};
+  }));
+  return load_trust(paths, project);
+}
+
+}  // namespace corvid

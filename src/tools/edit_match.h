@@ -1,0 +1,28 @@
+// Replacing texts in a file as a model asks for it, which may not remember the file exactly.
+//
+// A text that isn't there as written is searched once more in a loose form, where look-alike
+// characters and white space at line ends don't matter.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "tools/fs_error.h"
+#include "tools/inputs.h"
+
+namespace corvid {
+
+/// Applies all edits to the same `content`, or none: each must name one place, and they may not
+/// overlap. Lines that no edit touches keep their bytes. `path` is for the errors, which the model
+/// reads. Line feeds are the only line breaks in `content`, and become so in the edits.
+FsResult<std::string> apply_edits(const std::string& content, std::vector<ReplaceEditJson> edits,
+                                  const std::string& path);
+
+/// "\r\n" when the first line ends so, else "\n".
+std::string_view sniff_line_break(std::string_view text);
+/// Makes every line break a line feed.
+std::string unify_line_breaks(std::string text);
+std::string reapply_line_break(std::string text, std::string_view line_break);
+
+}  // namespace corvid

@@ -1,0 +1,52 @@
+// What is kept of a shell command's output: the end of it for the model, and all of it in a file
+// once that is longer.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "tools/control_filter.h"
+#include "tools/environment.h"
+#include "tools/tail_buffer.h"
+#include "tools/truncation.h"
+
+namespace corvid {
+
+/// Costs the same memory whatever the command prints.
+class ShellOutput {
+ public:
+  explicit ShellOutput(HarnessEnv& env) : env_(env) {}
+
+  /// For the command's two streams, which come out in the order of their arrival.
+  void add_output(std::string_view bytes) { add(output_filter_, bytes); }
+  void add_errors(std::string_view bytes) { add(errors_filter_, bytes); }
+  /// Completes the file.
+  void finish();
+
+  /// The end of what came so far.
+  TruncationResult tail() const;
+  uint64_t last_line_bytes() const { return size_.last_line(); }
+  /// Empty as long as there is no file.
+  const std::string& full_output_path() const { return path_; }
+  /// Why the file doesn't hold everything; empty when it does.
+  const std::string& missing() const { return missing_; }
+
+ private:
+  void add(ControlFilter& filter, std::string_view bytes);
+  void begin_file();
+  void write_pending();
+
+  HarnessEnv& env_;
+  ControlFilter output_filter_, errors_filter_;
+  TailBuffer tail_;
+  TextSize size_;
+
+  bool file_wanted_ = false;
+  std::string path_;
+  std::string pending_;  // what goes into the file next
+  uint64_t written_ = 0;
+  std::string missing_;
+};
+
+}  // namespace corvid

@@ -1,0 +1,143 @@
+// What holds for every protocol.
+#include <gmock/gmock.h>
+
+#include "providers/harness.h"
+
+namespace corvid::test {
+namespace {
+
+using namespace std::literals;
+using enum AssistantEventKind;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class Protocol : public testing::TestWithParam<std::string_view> {
+ protected:
+  Model model(const std::string& url) const { return model_at(GetParam(), url); }
+};
+INSTANTIATE_TEST_SUITE_P(All, Protocol, testing::ValuesIn(all_apis), [](const auto& info) {
+  std::string name(info.param);
+  std::ranges::replace(name, '-', '_');
+  return name;
+});
+
+const ProviderContext greeting{.messages = {user_says("Hello")}};
+
+TEST_P(Protocol, StreamsAReplyWhileItIsBeingWritten) {
+  const Gate gate;
+  const ModelScript script({ModelReply{{Think{"Let me see.", 4}, Say{"I'll look", 3}, gate, More{" it up."},
+                                        Call{"read", R"({"path":"a"})", 5}, Call{"ls", "{}"}}}});
+  const ModelServer server(script);
+  auto stream = ask(model(server.url("")), greeting);
+  std::string kinds, thinking, text, arguments;
+  while (const auto event = stream.next_event()) {
+    const std::string_view kind = enum_text(event->kind);
+    if (!kinds.ends_with(kind)) kinds.append(" ").append(kind);
+    if (event->kind == thinking_delta) thinking += event->text;
+    if (event->kind == toolcall_delta) arguments += event->text;
+    if (event->kind == text_start) gate.open();  // nothing after it was sent yet
+    if (event->kind != text_delta) continue;
+    text += event->text;
+    EXPECT_EQ(std::get<TextContent>(event->message->content[1]).text, text);
+  }
+  EXPECT_EQ(kinds,
+            " start thinking_start thinking_delta thinking_end text_start text_delta text_end toolcall_start "
+            "toolcall_delta toolcall_end toolcall_start toolcall_delta toolcall_end done");
+  EXPECT_EQ(thinking, "Let me see.");
+  EXPECT_EQ(text, "I'll look it up.");
+  EXPECT_EQ(arguments, R"({"path":"a"}{})");
+
+  const auto message = stream.final_message();
+  ASSERT_EQ(message->content.size(), 4u);
+  EXPECT_EQ(std::get<ToolCall>(message->content[2]).arguments.value(), parse_json(R"({"path":"a"})").value());
+  EXPECT_EQ(message->stop_reason, StopReason::tool_use);
+  EXPECT_EQ(message->usage.input, 80);
+  EXPECT_EQ(message->usage.cache_read, 20);
+  EXPECT_EQ(message->usage.output, 10);
+  EXPECT_EQ(message->usage.total_tokens, 110);
+  EXPECT_NEAR(message->usage.cost.total, (80 * 3 + 20 * 0.3 + 10 * 15) / 1e6, 1e-9);
+}
+
+TEST_P(Protocol, SaysWhyARequestFailed) {
+  const Reply refused{.status = 401, .steps = {"bad key \xFF"}};
+  const Reply silent{.steps = {Silence{}}};
+  const ModelReply falls_silent{{Say{"Hello"}, Silence{}}};
+  const ModelReply breaks_off{{Say{"Hello"}, Cut{}}};
+  struct Case {
+    ModelScript::Answer answer;
+    std::string error;
+    StreamOptions options = {};
+  };
+  const Case cases[] = {
+      {refused, "http error 401: bad key \uFFFD"},
+      {silent,
+       "http error: http transport error: timed out waiting for the server's answer",
+       {.request_timeout = 300ms}},
+      {falls_silent,
+       "http error 408: stream idle timeout: no response bytes received; retry the request or increase "
+       "--stream-idle-timeout",
+       {.stream_idle_timeout = 500ms}},
+      {breaks_off, "sse error: error reading sse body: connection lost"},
+  };
+  for (const auto& [answer, error, options] : cases) {
+    const ModelServer server(ModelScript({answer}));
+    const auto message = ask(model(server.url("")), greeting, options).final_message();
+    EXPECT_EQ(message->stop_reason, StopReason::error);
+    EXPECT_THAT(message->error_message, testing::Optional(StartsWith(error)));
+    EXPECT_EQ(message->content.size(), std::holds_alternative<ModelReply>(answer) ? 1u : 0u);
+  }
+  ModelServer server(Reply{});
+  server.refuse_connections();
+  EXPECT_THAT(ask(model(server.url("")), greeting).final_message()->error_message,
+              testing::Optional(HasSubstr("connection refused")));
+  EXPECT_THAT(ask(model("nowhere"), greeting).final_message()->error_message,
+              testing::Optional(StartsWith("failed to ")));
+}
+
+TEST_P(Protocol, AsksABusyServiceAgain) {
+  const Reply busy{.status = 503, .steps = {"busy"}};
+  const ModelServer server(ModelScript({busy, busy, ModelReply{{Say{"Hello"}}}, busy}));
+  const auto message = ask(model(server.url("")), greeting, {.max_retries = 2}).final_message();
+  EXPECT_EQ(message->stop_reason, StopReason::stop);
+  EXPECT_GE(server.request(1)->time - server.request(0)->time, 500ms);
+  EXPECT_GE(server.request(2)->time - server.request(1)->time, 1000ms);
+  EXPECT_EQ(server.request(2)->body, server.request(0)->body);
+  EXPECT_EQ(ask(model(server.url("")), greeting).final_message()->error_message, "http error 503: busy");
+}
+
+TEST_P(Protocol, StopsAtOnceWithWhatHasArrived) {
+  const Reply busy{.status = 503, .steps = {"busy"}};
+  const ModelScript::Answer answers[] = {
+      Reply{.steps = {Silence{}}},
+      ModelReply{{Say{std::string(100, 'x')}, Silence{}}},
+      busy,
+  };
+  for (const auto& answer : answers) {
+    const ModelServer server(ModelScript({answer}));
+    const CancelToken cancel;
+    auto stream = ask(model(server.url("")), greeting, {.max_retries = 9, .cancel = cancel});
+    const bool speaks = std::holds_alternative<ModelReply>(answer);
+    while (speaks && stream.next_event()->kind != text_delta) continue;
+    const auto request = server.request(0);
+    cancel.cancel();
+    const auto message = stream.final_message();
+    EXPECT_EQ(message->stop_reason, StopReason::aborted);
+    EXPECT_THAT(message->error_message, testing::Optional(StartsWith("abort error: Request ")));
+    ASSERT_EQ(message->content.size(), speaks ? 1u : 0u);
+    if (speaks) {
+      EXPECT_EQ(std::get<TextContent>(message->content[0]).text.size(), 100u);
+    }
+  }
+}
+
+TEST_P(Protocol, LetsGoOfAServiceThatNobodyListensTo) {
+  const ModelServer server(ModelScript({ModelReply{{Say{"Hello"}, Silence{}}}}));
+  {
+    auto stream = ask(model(server.url("")), greeting);
+    stream.next_event();
+  }
+  EXPECT_TRUE(server.request(0)->hung_up());
+}
+
+}  // namespace
+}  // namespace corvid::test
