@@ -2,7 +2,7 @@
 
 #include <ranges>
 
-#include "base/json_reader.h"
+#include "base/json_scratch.h"
 #include "base/log.h"
 #include "os/line_reader.h"
 
@@ -16,14 +16,14 @@ struct SessionReader::State {
   const std::string path;
   const SessionHeader header;
 
-  JsonReader reader{max_line_depth};
+  JsonScratch scratch{max_line_depth};
 
   const Json* parse_entry();
 };
 
 // Null for what is no entry.
 const Json* SessionReader::State::parse_entry() {
-  const auto value = reader.read(lines.line());
+  const auto value = scratch.parse(lines.line());
   if (!value) {
     log_warn("corvid_core::session", "skipping invalid session line",
              {{"path", path}, {"error", value.error().message}});

@@ -1,4 +1,4 @@
-#include "base/json_reader.h"
+#include "base/json_scratch.h"
 
 #include <simdjson.h>
 
@@ -44,7 +44,7 @@ void push(boost::json::value_stack& stack, Element element) {
 
 }  // namespace
 
-struct JsonReader::State {
+struct JsonScratch::State {
   explicit State(size_t max_depth) : max_depth(max_depth) {}
 
   const size_t max_depth;
@@ -57,12 +57,12 @@ struct JsonReader::State {
   std::optional<Json> value;
 };
 
-JsonReader::JsonReader(size_t max_depth) : state_(std::make_unique<State>(max_depth)) {
+JsonScratch::JsonScratch(size_t max_depth) : state_(std::make_unique<State>(max_depth)) {
   if (state_->parser.allocate(64 << 10, max_depth) != simdjson::SUCCESS) throw std::bad_alloc();
 }
-JsonReader::~JsonReader() = default;
+JsonScratch::~JsonScratch() = default;
 
-Result<const Json*> JsonReader::read(std::string_view text) {
+Result<const Json*> JsonScratch::parse(std::string_view text) {
   State& state = *state_;
   state.value.reset();
   if (state.size < 4 * text.size()) {

@@ -1,11 +1,11 @@
-#include "base/json_reader.h"
+#include "base/json_scratch.h"
 
 #include <gtest/gtest.h>
 
 namespace corvid {
 namespace {
 
-TEST(JsonReader, AgreesWithParseJson) {
+TEST(JsonScratch, AgreesWithParseJson) {
   const auto nested = [](size_t depth) { return std::string(depth, '[') + std::string(depth, ']'); };
   const std::string texts[] = {
       R"({"b":1,"a":[true,false,null,{}],"b":{"c":"x"}})",
@@ -30,10 +30,10 @@ TEST(JsonReader, AgreesWithParseJson) {
       "[\"" + std::string(100'000, 'x') + "\"]",
       "[1]",
   };
-  JsonReader reader;
+  JsonScratch scratch;
   for (const std::string& text : texts) {
     const auto expected = parse_json(text);
-    const auto read = reader.read(text);
+    const auto read = scratch.parse(text);
     ASSERT_EQ(read.has_value(), expected.has_value()) << text;
     if (read)
       EXPECT_EQ(write_json(**read), write_json(*expected)) << text;

@@ -8,13 +8,13 @@
 
 namespace corvid {
 
-class JsonReader {
+class JsonScratch {
  public:
-  explicit JsonReader(size_t max_depth = 128);
-  ~JsonReader();
+  explicit JsonScratch(size_t max_depth = 128);
+  ~JsonScratch();
 
   /// As parse_json. The value lives until the next call.
-  Result<const Json*> read(std::string_view text);
+  Result<const Json*> parse(std::string_view text);
 
  private:
   struct State;
