@@ -46,7 +46,6 @@ export const texts = {
   agent: ['Agent', '代理', '代理'],
   working: ['Working', '工作中', '工作中'],
   thinking: ['Thinking', '思考', '思考'],
-  older: ['Show earlier messages', '显示更早的消息', '顯示更早的訊息'],
   toEnd: ['Go to the end', '跳到末尾', '跳到末端'],
   stopped: ['Stopped.', '已停止。', '已停止。'],
   cutShort: [

@@ -1,4 +1,5 @@
 // One session as the stream and the stored pages tell it.
+import { tick } from 'svelte';
 import { api, ApiError, words } from '../api/client';
 import { stream } from '../api/stream';
 import type { AgentEvent, AgentState, Block, Message, ToolResult } from '../api/types';
@@ -38,13 +39,20 @@ export class Conversation {
   entries = $state<Entry[]>([]);
   tools = $state<Record<string, ToolRun>>({});
   agent = $state.raw<AgentState | null>(null);
+  /** In dollars, for the whole session. */
+  cost = $state(0);
   isRunning = $state(false);
   isLoading = $state(true);
   hasOlder = $state(false);
+  isReadingOlder = false;
   isHistoryMissing = $state(false);
   error = $state('');
   retry = $state.raw<Extract<AgentEvent, { type: 'retry_scheduled' }> | null>(null);
   queue = $state.raw<{ steering: string[]; followUp: string[] }>({ steering: [], followUp: [] });
+  /** What the person folded or unfolded: it outlives the elements, which exist only while they are in sight. */
+  unfolded = $state<Record<string, boolean>>({});
+  /** Entries are being added before the others. */
+  isPrepending = $state(false);
   /** Sent, but not yet seen in the conversation. */
   sending = $state<string[]>([]);
 
@@ -85,7 +93,10 @@ export class Conversation {
   }
 
   async readOlder(): Promise<void> {
-    if (this.oldest) await this.readPage(this.oldest);
+    if (!this.oldest || this.isReadingOlder) return;
+    this.isReadingOlder = true;
+    await this.readPage(this.oldest);
+    this.isReadingOlder = false;
   }
 
   private async readPage(before?: string): Promise<void> {
@@ -100,8 +111,13 @@ export class Conversation {
         else if (!known.has(id) && !this.give(message, id)) added.push(this.entry(message, id));
       });
       const reachesBack = before !== undefined || this.entries.length === 0;
-      if (before !== undefined) this.entries.unshift(...added);
-      else this.insertNew(added);
+      if (before === undefined) {
+        this.insertNew(added);
+      } else {
+        this.isPrepending = true;
+        this.entries.unshift(...added);
+        void tick().then(() => (this.isPrepending = false));
+      }
       if (reachesBack) {
         this.oldest = page.oldestEntryId;
         this.hasOlder = page.hasMore;
@@ -130,6 +146,7 @@ export class Conversation {
       this.agent = state;
       this.queue = state.queuedMessages;
       this.setRunning(state.isStreaming);
+      this.cost = (await api.command<{ cost: number }>(this.id, { type: 'get_session_stats' })).cost;
     } catch (error) {
       if (!(error instanceof ApiError && error.isNotBuilt)) this.error = words(error);
     }
