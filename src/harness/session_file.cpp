@@ -149,7 +149,8 @@ Result<std::optional<std::string>> last_session_entry_id(const std::string& path
   for (uint64_t size = 64 << 10;; size *= 4) {
     size = std::min(size, file->size);
     end.resize(size);
-    end.resize(TRY(read_at(file->descriptor, file->size - size, end)));
+    const size_t count = TRY(read_at(file->descriptor, file->size - size, end));
+    end.resize(count);
     if (const auto entry = last_entry_in(end))
       return string_member(*entry, "id").transform([](std::string_view id) { return std::string(id); });
     if (size == file->size) return std::nullopt;

@@ -16,14 +16,14 @@ struct SessionReader::State {
   const std::string path;
   const SessionHeader header;
 
-  JsonScratch scratch;
+  JsonScratch scratch{max_line_depth};
 
   const Json* parse_entry();
 };
 
 // Null for what is no entry.
 const Json* SessionReader::State::parse_entry() {
-  const auto value = scratch.parse(lines.line(), {.max_depth = max_line_depth});
+  const auto value = scratch.parse(lines.line());
   if (!value) {
     log_warn("corvid_core::session", "skipping invalid session line",
              {{"path", path}, {"error", value.error().message}});
@@ -38,7 +38,8 @@ SessionReader::~SessionReader() = default;
 
 Result<SessionReader> SessionReader::open(const std::string& path) {
   auto header = TRY(read_session_header(path));
-  auto state = std::make_unique<State>(LineReader(TRY(open_file(path))), path, std::move(header));
+  auto file = TRY(open_file(path));
+  auto state = std::make_unique<State>(LineReader(std::move(file)), path, std::move(header));
   TRY(state->lines.next());
   return SessionReader(std::move(state));
 }

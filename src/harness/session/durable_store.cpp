@@ -14,9 +14,8 @@ Result<std::string> find_file(const std::string& sessions_dir, const std::string
 
 EntryWriter write_to(const std::string& path) {
   return [path](const SessionEntry& entry) -> Result<> {
-    std::string line = write_json(TRY(session_entry_to_file_json(entry)));
-    line += '\n';
-    return append_session_lines(path, line);
+    const Json json = TRY(session_entry_to_file_json(entry));
+    return append_session_lines(path, write_json(json) + '\n');
   };
 }
 
@@ -42,14 +41,17 @@ Result<SessionHandle> load(const std::string& path) {
 
 Result<SessionHandle> open_durable_session_store(const std::string& sessions_dir,
                                                  const std::string& session_id) {
-  return load(TRY(find_file(sessions_dir, session_id)));
+  const std::string path = TRY(find_file(sessions_dir, session_id));
+  return load(path);
 }
 
 Result<SessionHandle> fork_durable_session_store(const std::string& sessions_dir,
                                                  const std::string& source_id, const std::string& cwd) {
   const std::string source = TRY(find_file(sessions_dir, source_id));
   const std::string lines = TRY(read_branch_lines(source));
-  return load(TRY(create_session_file(sessions_dir, {.cwd = cwd, .parent_session = source, .lines = lines})));
+  const std::string path =
+      TRY(create_session_file(sessions_dir, {.cwd = cwd, .parent_session = source, .lines = lines}));
+  return load(path);
 }
 
 }  // namespace corvid
