@@ -128,6 +128,20 @@ http::Response get_session_state(AppState& state, http::Request& request) {
   return json_response(answer);
 }
 
+// A page that shows the session keeps its agent from going to sleep.
+http::Response extend_lease(AppState& state, http::Request& request) {
+  const std::string& id = request.parameters[0];
+  const AgentBackendKind kind = session_backend_kind(state, id);
+  const auto session = state.agents->find(id);
+  if (session) session->touch();
+  JsonObject answer{{"running", session && session->running()},
+                    {"awaitingInput", false},
+                    {"subagentsActive", false},
+                    {"backend", enum_text(kind)}};
+  if (session) answer["state"] = add_backend(agent_state_json(*session, SystemPrompt::left_out), kind);
+  return json_response(answer);
+}
+
 http::Response list_running(AppState& state, http::Request&) {
   const std::vector<std::string> running = state.agents->running_ids();
   // The list of stored sessions and the state of their windows aren't kept yet, so they never change.
@@ -156,7 +170,7 @@ constexpr Route rows[] = {
     {"GET", "/api/agent/{id}", get_session_state},
     {"POST", "/api/agent/{id}", post_command},
     {"GET", "/api/agent/{id}/events", not_built},
-    {"POST", "/api/agent/{id}/lease", not_built},
+    {"POST", "/api/agent/{id}/lease", extend_lease},
     {"GET", "/api/agent/{id}/bash-output", not_built},
 };
 
