@@ -70,10 +70,7 @@ Result<Json> start_session(AppState& state, const NewSessionBody& body) {
   const auto session = TRY(create_session(state, *body.cwd));
   for (const JsonObject& command : first_commands(body)) TRY(run_agent_command(*session, command));
   Json data = nullptr;
-  if (body.type == "ensure_session")
-    TRY(session->backend());
-  else
-    data = TRY(run_agent_command(*session, first_prompt(body)));
+  if (body.type != "ensure_session") data = TRY(run_agent_command(*session, first_prompt(body)));
   const Json now = agent_state_json(*session, SystemPrompt::left_out);
   return JsonObject{{"success", true},
                     {"sessionId", session->place().id},
