@@ -20,15 +20,10 @@ struct Workshop {
   Workshop() {
     create_folders(folder / "project").value();
     create_folders(folder / "agent").value();
-    const Json models{
-        {"providers",
-         {{"scripted",
-           {{"baseUrl", model.url("")},
-            {"api", "anthropic-messages"},
-            {"apiKey", "a-key"},
-            {"models",
-             JsonArray{JsonObject{{"id", "a-model"}, {"contextWindow", 200'000}, {"maxTokens", 8'000}}}}}}}}};
-    write_file(folder / "agent/models.json", write_json(models)).value();
+    write_file(folder / "agent/models.json", R"({"providers": {"scripted": {"baseUrl": ")" + model.url("") +
+                                                 R"(", "api": "anthropic-messages", "apiKey": "a-key",
+                   "models": [{"id": "a-model", "contextWindow": 200000, "maxTokens": 8000}]}}})")
+        .value();
   }
 
   ProgramOptions program() const { return {.agent_directory = folder / "agent"}; }

@@ -68,19 +68,17 @@ Result<> NativeBackend::assemble(const std::optional<Model>& preferred) {
   const SessionHandle session = TRY(open_durable_session_store(around_.paths.sessions_dir, place_.file));
   auto model = preferred ? preferred : choose_model(around_.paths, *session);
   if (!model) return fail("No model selected. Configure a provider in Settings › Models.");
-  const QueueModeSettings modes = load_settings(around_.paths, place_.cwd).queue_modes;
   around_.events->begin_backend();
   harness_ = TRY(
       create_agent_harness({.session = session,
                             .settings = collect_settings(*session, *std::move(model)),
-                            .queue_modes = {.steering_one_at_a_time = modes.steering != QueueMode::all,
-                                            .follow_up_one_at_a_time = modes.follow_up != QueueMode::all},
+                            .queue_modes = load_settings(around_.paths, place_.cwd).queue_modes,
                             .sinks = {.events = [this](const AgentEvent& event) { handle_event(event); }}}));
   return {};
 }
 
 HarnessSettings NativeBackend::collect_settings(const SessionStorage& session, Model model) {
-  const RetrySettings retry = load_settings(around_.paths, place_.cwd).retry;
+  const Settings user = load_settings(around_.paths, place_.cwd);
   std::vector<SharedTool> tools =
       new_builtin_tools({.env = std::make_shared<HarnessEnv>(place_.cwd, around_.workspace_roots)});
   const std::vector<std::string> active = choose_tools(around_.paths, place_.cwd, session, tools);
@@ -91,15 +89,11 @@ HarnessSettings NativeBackend::collect_settings(const SessionStorage& session, M
       .model = std::move(model),
       .thinking_level = enum_value<ThinkingLevel>(level).value_or(ThinkingLevel::off),
       .providers = {new_session_provider(around_.paths, provider)},
-      .stream = {.max_retries = retry.provider_max_retries,
-                 .max_retry_delay = retry.provider_max_retry_delay},
+      .stream = {.max_retries = user.request_max_retries, .max_retry_delay = user.request_max_retry_delay},
       .system_prompt = build_system_prompt(around_.paths, place_.cwd, active),
       .tools = std::move(tools),
       .active_tool_names = encode_tool_selection(active),
-      .retry = {.enabled = retry.enabled,
-                .max_retries = retry.max_retries,
-                .base_delay = retry.base_delay,
-                .max_delay = retry.max_agent_delay},
+      .retry = user.retry,
   };
 }
 
@@ -200,6 +194,7 @@ void NativeBackend::publish_queues() {
 }
 
 void NativeBackend::close() {
+  runs_.cancel();
   if (harness_) harness_->close();
   runs_.wait();
 }

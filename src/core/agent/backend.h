@@ -65,6 +65,8 @@ class NativeBackend {
   /// Ends the active run with all that it has started, and refuses everything from then on. Returns when
   /// nothing writes to the session any more.
   void close();
+  /// Fires then.
+  const CancelToken& closing() const { return runs_.token(); }
 
  private:
   using Run = std::function<Result<RunOutcome>()>;

@@ -47,6 +47,7 @@ constexpr AgentCommand commands[] = {
     {"set_thinking_level", set_thinking_level},
     {"get_tools", get_tools},
     {"set_tools", set_tools},
+    {"bash", run_bash},
 };
 
 }  // namespace

@@ -24,6 +24,7 @@ Result<Json> run_agent_command(AgentSession& session, const Json& command);
 Result<Json> prompt_agent(NativeBackend& backend, const Json& command);
 Result<Json> abort_run(NativeBackend& backend, const Json& command);
 Result<Json> clear_queue(NativeBackend& backend, const Json& command);
+Result<Json> run_bash(NativeBackend& backend, const Json& command);
 
 // Model, thinking and tools.
 Result<Json> set_model(NativeBackend& backend, const Json& command);

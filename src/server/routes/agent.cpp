@@ -70,10 +70,7 @@ Result<Json> start_session(AppState& state, const NewSessionBody& body) {
   const auto session = TRY(create_session(state, *body.cwd));
   for (const JsonObject& command : first_commands(body)) TRY(run_agent_command(*session, command));
   Json data = nullptr;
-  if (body.type == "ensure_session")
-    TRY(session->backend());
-  else
-    data = TRY(run_agent_command(*session, first_prompt(body)));
+  if (body.type != "ensure_session") data = TRY(run_agent_command(*session, first_prompt(body)));
   const Json now = agent_state_json(*session, SystemPrompt::left_out);
   return JsonObject{{"success", true},
                     {"sessionId", session->place().id},
@@ -128,6 +125,20 @@ http::Response get_session_state(AppState& state, http::Request& request) {
   return json_response(answer);
 }
 
+// A page that shows the session keeps its agent from going to sleep.
+http::Response extend_lease(AppState& state, http::Request& request) {
+  const std::string& id = request.parameters[0];
+  const AgentBackendKind kind = session_backend_kind(state, id);
+  const auto session = state.agents->find(id);
+  if (session) session->touch();
+  JsonObject answer{{"running", session && session->running()},
+                    {"awaitingInput", false},
+                    {"subagentsActive", false},
+                    {"backend", enum_text(kind)}};
+  if (session) answer["state"] = add_backend(agent_state_json(*session, SystemPrompt::left_out), kind);
+  return json_response(answer);
+}
+
 http::Response list_running(AppState& state, http::Request&) {
   const std::vector<std::string> running = state.agents->running_ids();
   // The list of stored sessions and the state of their windows aren't kept yet, so they never change.
@@ -156,7 +167,7 @@ constexpr Route rows[] = {
     {"GET", "/api/agent/{id}", get_session_state},
     {"POST", "/api/agent/{id}", post_command},
     {"GET", "/api/agent/{id}/events", not_built},
-    {"POST", "/api/agent/{id}/lease", not_built},
+    {"POST", "/api/agent/{id}/lease", extend_lease},
     {"GET", "/api/agent/{id}/bash-output", not_built},
 };
 

@@ -45,8 +45,7 @@ http::Response open_stream(AppState& state, http::Request& request) {
     return response;
   }
   const auto registration = std::make_shared<Registration>(*state.streams, *connection, outbox);
-  return {.status = 101,
-          .body = http::WebSocketBody{
+  return {.body = http::WebSocketBody{
               .serve =
                   [&state, registration, gone = request.gone](http::WebSocket& socket) {
                     serve_stream_client(state, socket, registration->connection, registration->outbox, gone);
