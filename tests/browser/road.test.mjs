@@ -85,8 +85,8 @@ test('a folder, a prompt, a tool, a stop and a restart', async () => {
   ]);
   await say(`Write a note ${live}`);
   // Text shows while it streams, and as text.
-  await see(`note ${live}`.slice(5));
-  assert.equal(await page.locator('strong', { hasText: 'note' }).count(), 1);
+  await page.getByLabel('Agent').locator('strong', { hasText: 'note' }).waitFor();
+  await page.getByLabel('Agent').getByText(live).waitFor();
   await ask('/open/half');
   await see('+second');
   await see('It is written.');
