@@ -79,12 +79,12 @@ test('a folder, a prompt, a tool, a stop and a restart', async () => {
   await page.getByLabel('Folder').fill(project);
   const live = '<img src=x onerror="throw Error(1)">';
   await ask('/script', [
-    { parts: [{ say: `A **note** ${live}` }, { wait: 'half' }, { more: ' follows.' },
+    { parts: [{ say: `A **note** with this text in it: ${live}, and more` }, { wait: 'half' }, { more: ' follows.' },
               { call: 'write', arguments: { path: 'note.txt', content: 'first\nsecond\n' } }] },
     { parts: [{ say: 'It is written.' }] },
   ]);
   await say(`Write a note ${live}`);
-  // Text shows while it streams, and as text.
+  // Text shows while it streams, and as text. Only a long piece leaves before the next one comes.
   await page.getByLabel('Agent').locator('strong', { hasText: 'note' }).waitFor();
   await page.getByLabel('Agent').getByText(live).waitFor();
   await ask('/open/half');
@@ -93,7 +93,7 @@ test('a folder, a prompt, a tool, a stop and a restart', async () => {
   assert.equal(readFileSync(join(project, 'note.txt'), 'utf8'), 'first\nsecond\n');
   assert.equal(await page.locator('img').count(), 0);
 
-  await ask('/script', { parts: [{ say: 'This takes long' }, { silence: true }] });
+  await ask('/script', { parts: [{ say: 'This takes long. '.repeat(9) }, { silence: true }] });
   await say('Go on');
   await see('This takes long');
   await page.keyboard.press('Escape');
