@@ -61,7 +61,7 @@ TEST(Agent, ChangesAFileAndGoesOnAfterARestart) {
     EXPECT_TRUE(page.event("user_message_entry").at("entryId").is_string());
     EXPECT_EQ(page.event("tool_execution_end").at("isError"), false);
     EXPECT_EQ(read_file(workshop.folder / "project/note.txt").value(), "hello");
-    EXPECT_THAT(write_json(page.event("message_update")), HasSubstr("partial"));
+    EXPECT_THAT(write_json(page.event("message_update")), HasSubstr("assistantMessageEvent"));
     EXPECT_EQ(page.event("prompt_done").at("aborted"), false);
     const Json state = program.get("/api/agent/" + session).json();
     EXPECT_EQ(state.at("state").at("isStreaming"), false);

@@ -9,11 +9,11 @@ namespace corvid {
 namespace {
 
 // Only what the user has written into models.json counts so far, with keys as they stand there.
-std::optional<JsonObject> provider_entry(const AgentPaths& paths, std::string_view provider) {
+std::optional<Json> provider_entry(const AgentPaths& paths, std::string_view provider) {
   const auto document = read_json_object_file(models_json_path(paths));
   const Json* providers = document ? find_member(*document, "providers") : nullptr;
   const Json* entry = providers ? find_member(*providers, provider) : nullptr;
-  return entry && entry->is_object() ? std::optional(entry->get_object()) : std::nullopt;
+  return entry ? std::optional(*entry) : std::nullopt;
 }
 
 std::string text_of(const Json& json, std::string_view key, std::string_view otherwise) {
