@@ -126,6 +126,12 @@ size_t unfinished_char_size(std::string_view bytes) {
   return 0;
 }
 
+bool skip_prefix(std::string_view& text, std::string_view prefix) {
+  if (!text.starts_with(prefix)) return false;
+  text.remove_prefix(prefix.size());
+  return true;
+}
+
 size_t count_chars(std::string_view text) {
   return static_cast<size_t>(std::ranges::count_if(text, [](char byte) { return !is_continuation(byte); }));
 }

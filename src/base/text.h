@@ -18,6 +18,9 @@ std::string to_utf8(std::string_view bytes);
 /// How many bytes at the end begin a character whose rest may still arrive.
 size_t unfinished_char_size(std::string_view bytes);
 
+/// Takes a prefix away. False when the text begins otherwise.
+bool skip_prefix(std::string_view& text, std::string_view prefix);
+
 /// Number of characters (code points).
 size_t count_chars(std::string_view text);
 /// At most `count` characters from the start, never cutting one.

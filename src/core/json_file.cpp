@@ -81,6 +81,14 @@ std::optional<Json> read_json_object_file(const std::string& path) {
   return *std::move(value);
 }
 
+std::optional<std::vector<std::string>> text_elements(const Json* list) {
+  if (!list || !list->is_array()) return std::nullopt;
+  std::vector<std::string> texts;
+  for (const Json& element : list->get_array())
+    if (element.is_string()) texts.emplace_back(element.get_string());
+  return texts;
+}
+
 Result<> write_json_object_file(const std::string& path, const Json& value) {
   return write_file(path, write_json_pretty(value) + "\n", secret_mode);
 }

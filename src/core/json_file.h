@@ -9,6 +9,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/cancel.h"
 #include "base/json.h"
@@ -23,6 +24,9 @@ Result<Json> parse_json_value_text(std::string_view text);
 
 /// A file's value; nothing when it is missing, unreadable or damaged.
 std::optional<Json> read_json_object_file(const std::string& path);
+
+/// The texts in a list that people wrote, without what else it holds; nothing when it is no list.
+std::optional<std::vector<std::string>> text_elements(const Json* list);
 
 /// Replaces a file in one step. A new one may be read by its owner only, since most of these
 /// files can hold secrets.

@@ -4,7 +4,9 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "core/resources/skills.h"
 #include "core/trust.h"
+#include "harness/frontmatter.h"
 #include "os/file.h"
 #include "os/path.h"
 #include "tools/builtin_tool.h"
@@ -133,6 +135,43 @@ std::string project_context(const std::vector<ContextFile>& files) {
   return join(blocks, "\n\n");
 }
 
+/// The text of a skill without its front matter.
+std::string read_skill_body(const Skill& skill) {
+  const std::string text = read_text(skill.file_path).value_or("");
+  const auto file = parse_frontmatter(text);
+  return std::string(trim(file ? file->body : text));
+}
+
+std::string selected_skills(const LoadedSkills& loaded, const Texts& names) {
+  std::string text =
+      "The following skills were selected by this subagent's profile. Their instructions apply to this "
+      "task.\n";
+  for (const auto& name : names) {
+    const auto found =
+        std::ranges::find(loaded.skills, name, [](const auto& each) { return each.skill.name; });
+    if (found == loaded.skills.end())
+      text += "\n- Skill not found or unreadable: " + name;
+    else
+      text += fmt::format("\n## {}\n\n{}\n", name, read_skill_body(found->skill));
+  }
+  return text;
+}
+
+std::string skills_section(const AgentPaths& paths, const std::string& cwd, const Texts& tools,
+                           const SystemPromptOptions& options) {
+  const bool reads = holds(tools, "read");
+  if (!options.with_skills) return "";
+  if (options.selected_skills ? options.selected_skills->empty() : !reads && !holds(tools, "bash")) return "";
+  const LoadedSkills loaded = load_skills(paths, cwd);
+  if (options.selected_skills) return selected_skills(loaded, *options.selected_skills);
+
+  std::vector<Skill> skills;
+  for (const auto& each : loaded.skills) skills.push_back(each.skill);
+  return format_skills_block(
+      skills, reads ? "Use the read tool to load a skill's file when the task matches its description."
+                    : "Use bash to load a skill's file when the task matches its description.");
+}
+
 }  // namespace
 
 std::string build_system_prompt(const AgentPaths& paths, const std::string& cwd, const Texts& tools,
@@ -153,6 +192,8 @@ std::string build_system_prompt(const AgentPaths& paths, const std::string& cwd,
   if (const auto files = find_context_files(paths, cwd); !files.empty())
     sections.push_back(section("project_context", project_context(files)));
   for (const auto& text : options.extra_sections) add_unless_empty(sections, trim(text));
+  if (const auto skills = skills_section(paths, cwd, tools, options); !skills.empty())
+    sections.push_back(section("skills", trim(skills)));
   sections.push_back(section("cwd", to_utf8(cwd)));
   return join(sections, "\n\n");
 }

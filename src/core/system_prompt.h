@@ -17,6 +17,9 @@ struct SystemPromptOptions {
   std::optional<std::string> replacement;
   /// Added after the project's instructions.
   std::vector<std::string> extra_sections;
+  bool with_skills = true;
+  /// The whole text of these skills, in place of a list of all.
+  std::optional<std::vector<std::string>> selected_skills;
 };
 
 /// Made of the files that lie there now. Never fails: what can't be read counts as absent, and a

@@ -1,10 +1,8 @@
 #include "core/system_prompt.h"
 
-#include <gmock/gmock.h>
-
 #include "base/text.h"
+#include "core/project_fixture.h"
 #include "core/trust.h"
-#include "os/temporary_folder.h"
 
 namespace corvid {
 namespace {
@@ -12,12 +10,8 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-class SystemPromptTest : public testing::Test {
+class SystemPromptTest : public ProjectTest {
  protected:
-  void SetUp() override { ASSERT_TRUE(create_folders(project)); }
-  void write(std::string_view name, std::string_view text) const {
-    ASSERT_TRUE(write_file(folder / name, text));
-  }
   std::string prompt(const std::vector<std::string>& tools, const SystemPromptOptions& options = {}) const {
     std::string text = build_system_prompt(paths, project, tools, options);
     // This machine may have an engine, whose documentation is named then.
@@ -25,10 +19,6 @@ class SystemPromptTest : public testing::Test {
       text.erase(docs, text.find("<addendum>") - docs);
     return replace_all(text, folder.path(), "~");
   }
-
-  const TemporaryFolder folder;
-  const AgentPaths paths = resolve_agent_paths(folder / "agent", {}).value();
-  const std::string project = folder / "repo/app";
 };
 
 TEST_F(SystemPromptTest, TellsAllThereIsToKnow) {
@@ -37,6 +27,8 @@ TEST_F(SystemPromptTest, TellsAllThereIsToKnow) {
   write("repo/CLAUDE.md", "Use tabs & <spaces>.");
   write("repo/app/AGENTS.override.md", "No tabs.");
   write("repo/app/AGENTS.md", "Overridden.");
+  write("agent/skills/review/SKILL.md", "---\ndescription: Finds <faults>\n---\nLook twice.\n");
+  write("agent/skills/secret/SKILL.md", "---\ndescription: x\ndisable-model-invocation: true\n---\nHush.");
   EXPECT_EQ(
       prompt({"write", "mcp_search", "read"}, {.extra_sections = {" ", " Extra. "}}),
       R"(You are an expert coding assistant operating inside nimbo, a coding agent harness. You help users by reading files, executing commands, editing code, and writing new files.
@@ -78,9 +70,38 @@ No tabs.
 
 Extra.
 
+<skills>
+The following skills provide specialized instructions for specific tasks.
+Use the read tool to load a skill's file when the task matches its description.
+When a skill file references a relative path, resolve it against the skill directory (parent of SKILL.md / dirname of the path) and use that absolute path in tool commands.
+
+<available_skills>
+  <skill>
+    <name>review</name>
+    <description>Finds &lt;faults&gt;</description>
+    <location>~/agent/skills/review/SKILL.md</location>
+  </skill>
+</available_skills>
+</skills>
+
 <cwd>
 ~/repo/app
 </cwd>)");
+
+  EXPECT_THAT(prompt({}, {.selected_skills = {{"secret", "none", "review"}}}), HasSubstr(R"(
+<skills>
+The following skills were selected by this subagent's profile. Their instructions apply to this task.
+
+## secret
+
+Hush.
+
+- Skill not found or unreadable: none
+## review
+
+Look twice.
+</skills>
+)"));
 }
 
 TEST_F(SystemPromptTest, AProjectSteersOnceItIsTrusted) {

@@ -41,9 +41,11 @@ Result<> require_regular(mode_t mode) {
 }
 
 Result<OpenFile> open_regular(const std::string& path, int flags, unsigned mode = 0) {
-  // Non-blocking, or a pipe that nobody writes to would hold the caller.
-  Descriptor file(::open(system_path(path), flags | O_CLOEXEC | O_NONBLOCK | O_NOCTTY, mode));
+  // Devices and pipes notice when they are opened, so look first. Non-blocking, in case one takes the
+  // place of the file just then.
   struct stat info;
+  if (::stat(system_path(path), &info) == 0) TRY(require_regular(info.st_mode));
+  Descriptor file(::open(system_path(path), flags | O_CLOEXEC | O_NONBLOCK | O_NOCTTY, mode));
   if (!file || ::fstat(file.get(), &info) != 0) return fail_system();
   TRY(require_regular(info.st_mode));
   return OpenFile{std::move(file), static_cast<uint64_t>(info.st_size)};
@@ -227,10 +229,16 @@ Result<std::string> read_file(const OpenFile& file, size_t limit, const CancelTo
 }
 
 Result<> write_new_file_synced(const std::string& path, std::string_view content, unsigned mode) {
-  const Descriptor file(::open(system_path(path), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+  // Where the file system can do that, it gets its name when it is complete: a kill leaves nothing.
+  Descriptor file(::open(system_path(parent_path(path)), O_WRONLY | O_TMPFILE | O_CLOEXEC, mode));
+  const std::string unnamed = file ? fmt::format("/proc/self/fd/{}", file.get()) : "";
+  if (!file) file = Descriptor(::open(system_path(path), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
   if (!file) return fail_system();
   TRY(write_all(file, content));
   if (::fsync(file.get()) != 0) return fail_system();
+  if (unnamed.empty()) return {};
+  if (::linkat(AT_FDCWD, unnamed.c_str(), AT_FDCWD, system_path(path), AT_SYMLINK_FOLLOW) != 0)
+    return fail_system();
   return {};
 }
 

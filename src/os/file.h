@@ -81,7 +81,8 @@ Result<std::string> read_file(const OpenFile& file, size_t limit = usual_read_li
 constexpr unsigned usual_mode = 0666;
 constexpr unsigned secret_mode = 0600;
 
-/// Writes a file that must not exist yet, to the disk itself. A failure may leave a part of it.
+/// Writes a file that must not exist yet, to the disk itself. A failure leaves a part of
+/// it only where the file system knows no files without a name.
 Result<> write_new_file_synced(const std::string& path, std::string_view content, unsigned mode = usual_mode);
 
 /// Replaces a whole file in one step, and makes missing folders. Whoever reads it, and whatever

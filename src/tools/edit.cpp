@@ -111,19 +111,17 @@ constexpr std::string_view guidelines[] = {
 const BuiltinTool edit_tool{
     .name = "edit",
     .description =
-        "Edit a single file using exact text replacement. Before editing, use read to inspect the current "
-        "target region and copy oldText from that output, preserving whitespace and excluding display line "
-        "numbers or truncation markers. If matching fails, read the target region again and rebuild the edit "
-        "from the current content before retrying. Every edits[].oldText must match a unique, "
-        "non-overlapping "
-        "region of the original file. Each edit is matched against the same original file snapshot, not "
-        "incrementally after earlier edits. Do not include overlapping or nested edits. If two changes "
-        "affect "
-        "the same block or nearby lines, merge them into one edit. Choose enough surrounding lines from the "
-        "read output to make each oldText occur exactly once in the entire file; do not use a repeated "
-        "statement or short identifier alone. If multiple matches are reported, use their line numbers and "
-        "context to expand oldText for the intended location before retrying. Use camelCase oldText/newText "
-        "fields.",
+        "Edit a single file using exact text replacement. Before editing, use read to inspect the current"
+        " target region and copy oldText from that output, preserving whitespace and excluding display "
+        "line numbers or truncation markers. If matching fails, read the target region again and rebuild "
+        "the edit from the current content before retrying. Every edits[].oldText must match a unique, "
+        "non-overlapping region of the original file. Each edit is matched against the same original file"
+        " snapshot, not incrementally after earlier edits. Do not include overlapping or nested edits. If"
+        " two changes affect the same block or nearby lines, merge them into one edit. Choose enough "
+        "surrounding lines from the read output to make each oldText occur exactly once in the entire "
+        "file; do not use a repeated statement or short identifier alone. If multiple matches are "
+        "reported, use their line numbers and context to expand oldText for the intended location before "
+        "retrying. Use camelCase oldText/newText fields.",
     .parameters = tool_input_schema<EditInput>,
     .constrained = true,
     .summary =

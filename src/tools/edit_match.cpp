@@ -23,20 +23,22 @@ std::string_view plain_character(std::string_view character) {
 
 // With plain characters in place of their variants, and without white space at line ends.
 std::string to_loose_form(std::string_view text) {
-  const std::string normalized = to_nfkc(text);
   std::string loose;
-  loose.reserve(normalized.size());
-  for (size_t begin = 0; begin <= normalized.size();) {
-    const size_t end = std::min(normalized.find('\n', begin), normalized.size());
-    std::string_view line = trim_end(std::string_view(normalized).substr(begin, end - begin));
+  loose.reserve(text.size());
+  while (true) {
+    const size_t end = std::min(text.find('\n'), text.size());
+    std::string_view line = text.substr(0, end);
+    std::string normalized;
+    if (std::ranges::any_of(line, [](char byte) { return byte < 0; })) line = normalized = to_nfkc(line);
+    line = trim_end(line);
     // All typographic characters begin with this byte and have three.
     for (size_t at; (at = line.find('\xE2')) != std::string_view::npos; line.remove_prefix(at + 3))
       loose.append(line, 0, at).append(plain_character(line.substr(at, 3)));
     loose.append(line);
-    if (end < normalized.size()) loose += '\n';
-    begin = end + 1;
+    if (end == text.size()) return loose;
+    loose += '\n';
+    text.remove_prefix(end + 1);
   }
-  return loose;
 }
 
 std::vector<size_t> find_all(std::string_view text, std::string_view part) {

@@ -24,7 +24,7 @@ class LineWindow {
   LineWindow(uint64_t first, uint64_t count) : to_skip_(first), to_take_(count) {}
 
   void add(std::string_view text) {
-    total_line_feeds_ += std::ranges::count(text, '\n');
+    total_line_feeds_ += count_line_feeds(text);
     text.remove_prefix(pass_lines(text, to_skip_));
     if (to_skip_ > 0 || to_take_ == 0) return;
     text = text.substr(0, pass_lines(text, to_take_));
@@ -40,12 +40,12 @@ class LineWindow {
  private:
   // Goes behind so many line feeds, and takes those it passed off `count`.
   static size_t pass_lines(std::string_view text, uint64_t& count) {
-    size_t at = 0;
-    for (; count > 0; --count) {
-      const size_t end = text.find('\n', at);
-      if (end == std::string_view::npos) return text.size();
-      at = end + 1;
+    if (const uint64_t passed = count_line_feeds(text); passed < count) {
+      count -= passed;
+      return text.size();
     }
+    size_t at = 0;
+    for (; count > 0; --count) at = text.find('\n', at) + 1;
     return at;
   }
 

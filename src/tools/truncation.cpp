@@ -31,6 +31,20 @@ void keep(TruncationResult& result, std::string_view content, uint64_t lines, bo
 
 }  // namespace
 
+// The compiler makes std::count look at one byte after another: 20 times slower. A byte can count the
+// matches of a short block.
+[[gnu::optimize("O3")]] uint64_t count_line_feeds(std::string_view text) {
+  uint64_t count = 0;
+  while (!text.empty()) {
+    const std::string_view block = text.substr(0, 240);
+    uint8_t matches = 0;
+    for (const char byte : block) matches += byte == '\n';
+    count += matches;
+    text.remove_prefix(block.size());
+  }
+  return count;
+}
+
 void TextSize::add(std::string_view text) {
   bytes += text.size();
   const size_t last = text.rfind('\n');
@@ -41,7 +55,7 @@ void TextSize::add(std::string_view text) {
   const size_t before = text.substr(0, last).rfind('\n');
   closed_line = before == std::string_view::npos ? open_line + last : last - before - 1;
   open_line = text.size() - last - 1;
-  line_feeds += std::ranges::count(text, '\n');
+  line_feeds += count_line_feeds(text);
 }
 
 constexpr std::array<Field, 11> TruncationResult::fields{

@@ -12,6 +12,8 @@ namespace corvid {
 
 // Lines end at a line feed. What stands behind the last one counts only when it isn't empty.
 
+uint64_t count_line_feeds(std::string_view text);
+
 /// The size of a text, which need not be in memory whole.
 struct TextSize {
   uint64_t bytes = 0;

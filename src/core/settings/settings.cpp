@@ -9,10 +9,6 @@
 
 namespace corvid {
 
-constexpr std::array<Field, 2> QueueModeSettings::fields{
-    field<&QueueModeSettings::steering>("steeringMode"),
-    field<&QueueModeSettings::follow_up>("followUpMode")};
-
 constexpr std::array<Field, 4> NoticeSwitches::fields{
     field<&NoticeSwitches::cache_misses>("cacheMisses"),
     field<&NoticeSwitches::cache_warming>("cacheWarming"),
@@ -32,15 +28,12 @@ void take(const Json& value, std::optional<std::string>& setting) {
   if (value.is_string()) setting = std::string(value.get_string());
 }
 
-void take(const Json& value, std::vector<std::string>& setting) {
-  if (!value.is_array()) return;
-  setting.clear();
-  for (const Json& element : value.get_array())
-    if (element.is_string()) setting.emplace_back(element.get_string());
+void take(const Json& value, std::optional<std::vector<std::string>>& setting) {
+  if (auto texts = text_elements(&value)) setting = std::move(texts);
 }
 
-void take(const Json& value, std::optional<std::vector<std::string>>& setting) {
-  if (value.is_array()) take(value, setting.emplace());
+void take(const Json& value, std::vector<std::string>& setting) {
+  if (auto texts = text_elements(&value)) setting = *std::move(texts);
 }
 
 void take(const Json& value, std::optional<uint64_t>& setting) {
@@ -122,15 +115,12 @@ constexpr Row rows[] = {
     {"", take_steering_mode, SetBy::project_too},
     {"/followUpMode", take_follow_up_mode, SetBy::project_too},
     {"/notices", take_into<&Settings::notices>, SetBy::project_too},
-    {"/retry/enabled", take_into<&Settings::retry, &RetrySettings::enabled>, SetBy::project_too},
-    {"/retry/maxRetries", take_into<&Settings::retry, &RetrySettings::max_retries>, SetBy::project_too},
-    {"/retry/baseDelayMs", take_into<&Settings::retry, &RetrySettings::base_delay>, SetBy::project_too},
-    {"/retry/maxAgentDelayMs", take_into<&Settings::retry, &RetrySettings::max_agent_delay>,
-     SetBy::project_too},
-    {"/retry/provider/maxRetries", take_into<&Settings::retry, &RetrySettings::provider_max_retries>,
-     SetBy::project_too},
-    {"/retry/provider/maxRetryDelayMs", take_into<&Settings::retry, &RetrySettings::provider_max_retry_delay>,
-     SetBy::project_too},
+    {"/retry/enabled", take_into<&Settings::retry, &RetryPolicy::enabled>, SetBy::project_too},
+    {"/retry/maxRetries", take_into<&Settings::retry, &RetryPolicy::max_retries>, SetBy::project_too},
+    {"/retry/baseDelayMs", take_into<&Settings::retry, &RetryPolicy::base_delay>, SetBy::project_too},
+    {"/retry/maxAgentDelayMs", take_into<&Settings::retry, &RetryPolicy::max_delay>, SetBy::project_too},
+    {"/retry/provider/maxRetries", take_into<&Settings::request_max_retries>, SetBy::project_too},
+    {"/retry/provider/maxRetryDelayMs", take_into<&Settings::request_max_retry_delay>, SetBy::project_too},
 };
 
 void take_all(Settings& settings, const Json& file, SetBy set_by) {
@@ -218,7 +208,7 @@ Result<> change_enabled_models(
   });
 }
 
-Result<QueueModeSettings> set_queue_modes(const AgentPaths& paths, const Json& request) {
+Result<QueueModes> set_queue_modes(const AgentPaths& paths, const Json& request) {
   const auto steering = TRY(requested_mode(request, "steeringMode"));
   const auto follow_up = TRY(requested_mode(request, "followUpMode"));
   if (!steering && !follow_up)

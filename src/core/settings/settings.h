@@ -14,20 +14,10 @@
 
 #include "base/record.h"
 #include "core/paths.h"
+#include "harness/run/queue_modes.h"
+#include "harness/run/retry.h"
 
 namespace corvid {
-
-/// How many of the messages that wait are delivered at once.
-enum class QueueMode : uint8_t { one_at_a_time, all };
-template <>
-inline constexpr std::array EnumNames<QueueMode>{EnumName{QueueMode::one_at_a_time, "one-at-a-time"},
-                                                 EnumName{QueueMode::all, "all"}};
-
-struct QueueModeSettings {
-  QueueMode steering = QueueMode::one_at_a_time;
-  QueueMode follow_up = QueueMode::one_at_a_time;
-  static const std::array<Field, 2> fields;
-};
 
 /// Which notices a transcript shows.
 struct NoticeSwitches {
@@ -36,16 +26,6 @@ struct NoticeSwitches {
   bool compaction_costs = false;
   bool reasoning_drops = false;
   static const std::array<Field, 4> fields;
-};
-
-struct RetrySettings {
-  bool enabled = true;
-  uint32_t max_retries = 3;
-  std::chrono::milliseconds base_delay{2000};
-  std::chrono::milliseconds max_agent_delay{60000};
-  // Of a single request, below the retries of the run:
-  uint32_t provider_max_retries = 0;
-  std::chrono::milliseconds provider_max_retry_delay{60000};
 };
 
 struct Settings {
@@ -59,9 +39,11 @@ struct Settings {
   bool codemode_only = false;
   std::optional<uint64_t> codemode_inline_budget;
   // A project's own values count before the global ones:
-  QueueModeSettings queue_modes;
+  QueueModes queue_modes;
   NoticeSwitches notices;
-  RetrySettings retry;
+  RetryPolicy retry;
+  uint32_t request_max_retries = 0;  // of a single request, before `retry` begins
+  std::chrono::milliseconds request_max_retry_delay{60000};
 };
 
 constexpr const char* usual_thinking_level = "medium";
@@ -87,7 +69,7 @@ Result<> change_enabled_models(
     const std::function<std::vector<std::string>(const std::vector<std::string>&)>& change);
 
 // These take the members that the request has, and answer the global settings afterwards.
-Result<QueueModeSettings> set_queue_modes(const AgentPaths& paths, const Json& request);
+Result<QueueModes> set_queue_modes(const AgentPaths& paths, const Json& request);
 Result<NoticeSwitches> set_notices(const AgentPaths& paths, const Json& request);
 
 /// What is set for sub-agents, in agents/settings.json of the agent directory.

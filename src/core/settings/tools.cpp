@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/json_file.h"
 #include "core/tool_list.h"
 #include "core/trust.h"
 
@@ -24,14 +25,6 @@ bool is_change(const std::string& entry) {
 // What an entry that adds, removes or lists a tool speaks of.
 std::string entry_name(const std::string& entry) {
   return is_change(entry) ? entry.substr(1) : entry;
-}
-
-std::optional<Names> texts_of(const Json* list) {
-  if (!list || !list->is_array()) return std::nullopt;
-  Names texts;
-  for (const Json& element : list->get_array())
-    if (element.is_string()) texts.emplace_back(element.get_string());
-  return texts;
 }
 
 void store_tools(JsonObject& settings, const JsonArray& entries) {
@@ -68,8 +61,9 @@ void apply_request(JsonObject& settings, const Json& request) {
   if (!enabled) enabled = find_member(request, "powerShellEnabled");
   if (enabled && enabled->is_bool()) settings["powershell"] = *enabled;
 
-  if (const auto requested = texts_of(find_member(request, "builtinTools"))) {
-    const auto entries = default_tools_setting(texts_of(settings.if_contains("defaultTools")), *requested);
+  if (const auto requested = text_elements(find_member(request, "builtinTools"))) {
+    const auto entries =
+        default_tools_setting(text_elements(settings.if_contains("defaultTools")), *requested);
     store_tools(settings, entries ? JsonArray(entries->begin(), entries->end()) : JsonArray());
   }
   if (const auto codemode = string_member(request, "codemode"))
@@ -132,7 +126,7 @@ std::optional<Names> default_tools_setting(const std::optional<Names>& current, 
 std::vector<std::string> load_default_tools(const AgentPaths& paths, const std::string& project) {
   auto entries = load_settings(paths).default_tools;
   if (load_trust(paths, project).trusted)
-    if (auto own = texts_of(load_project_settings(project).if_contains("defaultTools"))) {
+    if (auto own = text_elements(load_project_settings(project).if_contains("defaultTools"))) {
       // Changes come on top of the user's tools; a list of tools replaces them.
       if (entries && std::ranges::all_of(*own, is_change))
         entries->insert(entries->end(), own->begin(), own->end());

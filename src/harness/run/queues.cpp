@@ -8,6 +8,9 @@
 
 namespace corvid {
 
+constexpr std::array<Field, 2> QueueModes::fields{field<&QueueModes::steering>("steeringMode"),
+                                                  field<&QueueModes::follow_up>("followUpMode")};
+
 std::string queued_message_text(const AgentMessage& message) {
   const auto* user = std::get_if<UserMessage>(&message);
   if (!user) return "";
@@ -42,8 +45,8 @@ Result<std::string> MessageQueues::enqueue(SharedMessage message, QueueKind queu
 }
 
 bool MessageQueues::gives_one(QueueKind queue) const {
-  return (queue == QueueKind::steer && modes_.steering_one_at_a_time) ||
-         (queue == QueueKind::follow_up && modes_.follow_up_one_at_a_time);
+  return (queue == QueueKind::steer && modes_.steering == QueueMode::one_at_a_time) ||
+         (queue == QueueKind::follow_up && modes_.follow_up == QueueMode::one_at_a_time);
 }
 
 std::vector<QueuedMessage> MessageQueues::take(QueueKind queue) {

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "harness/run/queue_modes.h"
 #include "harness/session/storage.h"
 
 namespace corvid {
@@ -18,11 +19,6 @@ struct QueuedMessage {
 
 /// What a person reads of a message that waits.
 std::string queued_message_text(const AgentMessage& message);
-
-struct QueueModes {
-  bool steering_one_at_a_time = true;
-  bool follow_up_one_at_a_time = true;
-};
 
 /// One queue for each kind, each noted down in the journal before it changes. Has no lock of its own.
 class MessageQueues {

@@ -1,0 +1,138 @@
+#include "core/resources/files.h"
+
+#include <algorithm>
+#include <set>
+
+#include "base/text.h"
+#include "core/json_file.h"
+#include "core/resources/ignore_rules.h"
+#include "os/file.h"
+#include "os/path.h"
+
+namespace corvid {
+namespace {
+
+struct Entry {
+  std::string name;
+  std::string path;
+  bool is_folder;
+};
+
+/// What links lead to stands for them.
+std::vector<Entry> visible_entries(const std::string& folder) {
+  std::vector<Entry> entries;
+  for (auto& entry : list_folder(folder).value_or(std::vector<FolderEntry>())) {
+    if (entry.name.starts_with('.') || entry.name == "node_modules") continue;
+    std::string path = join_path(folder, entry.name);
+    const auto target =
+        entry.kind == FileKind::link ? file_info(path) : Result<FileInfo>({.kind = entry.kind});
+    if (target && (target->kind == FileKind::file || target->kind == FileKind::folder))
+      entries.push_back({std::move(entry.name), std::move(path), target->kind == FileKind::folder});
+  }
+  std::ranges::sort(entries, {}, &Entry::name);
+  return entries;
+}
+
+bool has_kind(std::string_view path, ResourceKind kind) {
+  const std::string name = to_lower_ascii(path);
+  switch (kind) {
+    case ResourceKind::extensions:
+      return name.ends_with(".ts") || name.ends_with(".js");
+    case ResourceKind::themes:
+      return name.ends_with(".json");
+    case ResourceKind::skills:
+    case ResourceKind::prompts:
+      return name.ends_with(".md");
+  }
+  return false;
+}
+
+/// One search through folders.
+class Search {
+ public:
+  void add_skills(const std::string& folder, PlainSkills plain, bool at_top = true) {
+    if (!enter(folder)) return;
+    for (const char* name : {".gitignore", ".ignore", ".fdignore"})
+      if (const auto lines = read_file(join_path(folder, name)); lines && is_utf8(*lines))
+        ignored_.add(folder, *lines);
+
+    const auto entries = visible_entries(folder);
+    const auto skill = std::ranges::find(entries, "SKILL.md", &Entry::name);
+    if (skill != entries.end() && !skill->is_folder && !ignored_.ignores(skill->path, false)) {
+      found.push_back(skill->path);
+      return;
+    }
+    for (const Entry& entry : entries) {
+      if (ignored_.ignores(entry.path, entry.is_folder)) continue;
+      if (entry.is_folder)
+        add_skills(entry.path, plain, false);
+      else if (entry.name.ends_with(".md") && at_top == (plain == PlainSkills::at_top))
+        found.push_back(entry.path);
+    }
+  }
+
+  void add_files(const std::string& folder, ResourceKind kind) {
+    if (!enter(folder)) return;
+    if (kind == ResourceKind::extensions && add_package(folder)) return;
+    for (const Entry& entry : visible_entries(folder)) {
+      if (entry.is_folder)
+        add_files(entry.path, kind);
+      else if (has_kind(entry.name, kind))
+        found.push_back(entry.path);
+    }
+  }
+
+  std::vector<std::string> found;
+
+ private:
+  bool enter(const std::string& folder) {
+    return is_folder(folder) && entered_.insert(absolute_normalized_path(folder)).second;
+  }
+
+  /// An extension of several files names those to start from, or has an index.
+  bool add_package(const std::string& folder) {
+    const size_t before = found.size();
+    for (auto& path : manifest_files(folder, ResourceKind::extensions).value_or(std::vector<std::string>()))
+      if (exists(path)) found.push_back(std::move(path));
+    for (const char* index : {"index.ts", "index.js"})
+      if (std::string path = join_path(folder, index); found.size() == before && is_file(path))
+        found.push_back(std::move(path));
+    return found.size() > before;
+  }
+
+  std::set<std::string> entered_;
+  IgnoreRules ignored_;
+};
+
+}  // namespace
+
+std::vector<std::string> find_skill_files(const std::string& folder, PlainSkills plain) {
+  Search search;
+  search.add_skills(folder, plain);
+  return std::move(search.found);
+}
+
+std::vector<std::string> find_resource_files(ResourceKind kind, const std::vector<std::string>& locations) {
+  Search search;
+  for (const std::string& location : locations) {
+    const std::string path = normalize_path_lexically(location);
+    if (is_file(path) && has_kind(path, kind))
+      search.found.push_back(path);
+    else if (kind == ResourceKind::skills)
+      search.add_skills(path, PlainSkills::at_top);
+    else
+      search.add_files(path, kind);
+  }
+  return std::move(search.found);
+}
+
+std::optional<std::vector<std::string>> manifest_files(const std::string& folder, ResourceKind kind) {
+  const auto manifest = read_json_object_file(join_path(folder, "package.json"));
+  const Json* lists = manifest ? find_member(*manifest, "nimbo") : nullptr;
+  auto files = text_elements(lists ? find_member(*lists, enum_text(kind)) : nullptr);
+  if (files)
+    for (std::string& file : *files) file = join_path(folder, file);
+  return files;
+}
+
+}  // namespace corvid

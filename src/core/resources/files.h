@@ -1,0 +1,35 @@
+// The files that extend the agent, as they lie in folders: which of them are of what kind.
+#pragma once
+
+#include <array>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/record.h"
+
+namespace corvid {
+
+enum class ResourceKind : uint8_t { extensions, skills, prompts, themes };
+/// The names also stand in settings files and manifests, and on the folders themselves.
+template <>
+inline constexpr std::array EnumNames<ResourceKind>{
+    EnumName{ResourceKind::extensions, "extensions"}, EnumName{ResourceKind::skills, "skills"},
+    EnumName{ResourceKind::prompts, "prompts"}, EnumName{ResourceKind::themes, "themes"}};
+
+/// A skill is a folder with a SKILL.md. Other Markdown files count as skills too, at one height.
+enum class PlainSkills : uint8_t { at_top, below_top };
+
+// These give paths in an order that depends on names alone. No folder is entered twice, wherever
+// links lead; what can't be read is left out.
+
+/// The skills in a folder, without those that its ignore files name.
+std::vector<std::string> find_skill_files(const std::string& folder, PlainSkills plain = PlainSkills::at_top);
+
+/// The files among `locations`, and those in the folders among them.
+std::vector<std::string> find_resource_files(ResourceKind kind, const std::vector<std::string>& locations);
+
+/// What a folder's package.json lists for a kind; nothing when it has no such list.
+std::optional<std::vector<std::string>> manifest_files(const std::string& folder, ResourceKind kind);
+
+}  // namespace corvid

@@ -1,0 +1,145 @@
+#include "core/resources/resources.h"
+
+#include <algorithm>
+#include <set>
+
+#include "core/json_file.h"
+#include "core/resources/filter.h"
+#include "core/settings/settings.h"
+#include "core/trust.h"
+#include "os/file.h"
+#include "os/path.h"
+
+namespace corvid {
+namespace {
+
+using Texts = std::vector<std::string>;
+
+/// A settings file's list for one kind, and what its entries are taken from.
+struct Listed {
+  ResourceScope scope;
+  std::string base;
+  Texts entries;
+};
+
+class Finder {
+ public:
+  Finder(const AgentPaths& paths, const std::string& project, ResourceKind kind)
+      : paths_(paths), project_(project), kind_(kind), folder_name_(enum_text(kind)) {}
+
+  Resources find() {
+    result_.project_trusted = load_trust(paths_, project_).trusted;
+    for (const ConfiguredPackage& package : load_configured_packages(paths_, project_)) add_package(package);
+
+    const Listed of_user = listed(ResourceScope::user, paths_.agent_dir, load_global_settings(paths_));
+    if (result_.project_trusted) {
+      const Listed of_project = listed(ResourceScope::project, join_path(project_, project_config_dir),
+                                       load_project_settings(project_));
+      add_listed(of_project);
+      add_folder(join_path(of_project.base, folder_name_), of_project);
+      if (kind_ == ResourceKind::skills) add_shared_skills_of_project(of_project);
+    }
+    add_listed(of_user);
+    if (const auto home = home_dir(); home && kind_ == ResourceKind::skills)
+      add_shared_skills(join_path(*home, ".agents"), of_user);
+    add_folder(join_path(paths_.agent_dir, folder_name_), of_user);
+
+    std::ranges::stable_sort(result_.found, {}, precedence);
+    remove_repeated();
+    return std::move(result_);
+  }
+
+ private:
+  Listed listed(ResourceScope scope, std::string base, const JsonObject& settings) const {
+    return {scope, std::move(base), text_elements(settings.if_contains(folder_name_)).value_or(Texts())};
+  }
+
+  void add_package(const ConfiguredPackage& package) {
+    if (!package.folder || !exists(*package.folder)) {
+      result_.missing_packages.push_back(package.source);
+      return;
+    }
+    const std::string& root = *package.folder;
+    const auto filters = text_elements(package.entry.if_contains(folder_name_));
+    const Json* autoload = package.entry.if_contains("autoload");
+    if (filters ? filters->empty() : autoload && *autoload == Json(false)) return;
+
+    const Texts places = manifest_files(root, kind_).value_or(Texts{join_path(root, folder_name_)});
+    Texts files = find_resource_files(kind_, places);
+    const auto source = parse_package_source(package.source);
+    const bool local = source && std::holds_alternative<LocalPackage>(source->package);
+    if (!filters && files.empty() && local && kind_ == ResourceKind::extensions && is_folder(root))
+      files = {root};  // the folder itself is the extension
+    const ResourceFilter filter(filters.value_or(Texts()));
+    for (std::string& path : files) {
+      const bool enabled = !filters || filter.enables(path, root);
+      result_.found.push_back({std::move(path), package.source, package.scope, root, root, enabled});
+    }
+  }
+
+  void add_listed(const Listed& list) {
+    const auto [locations, filters] = split_resource_list(list.entries, list.base);
+    const ResourceFilter filter(filters);
+    for (std::string& path : find_resource_files(kind_, locations)) {
+      const bool enabled = filter.enables(path, list.base);
+      result_.found.push_back({std::move(path), "local", list.scope, std::nullopt, list.base, enabled});
+    }
+  }
+
+  void add_found(Texts files, const std::string& base, const Listed& list) {
+    const ResourceFilter filter(list.entries);
+    std::ranges::sort(files);
+    for (std::string& path : files) {
+      const bool enabled = filter.enables_unlisted(path, base);
+      result_.found.push_back({std::move(path), "auto", list.scope, std::nullopt, base, enabled});
+    }
+  }
+
+  void add_folder(const std::string& folder, const Listed& list) {
+    if (is_folder(folder)) add_found(find_resource_files(kind_, {folder}), list.base, list);
+  }
+
+  /// The folder `.agents` belongs to no single program.
+  void add_shared_skills(const std::string& agents_folder, const Listed& list) {
+    add_found(find_skill_files(join_path(agents_folder, "skills"), PlainSkills::below_top), agents_folder,
+              list);
+  }
+
+  /// Those of the project's folder and of all above it up to the repository's, the nearest first.
+  void add_shared_skills_of_project(const Listed& of_project) {
+    const std::string of_home = join_path(home_dir().value_or(""), ".agents/skills");
+    Texts folders = folders_upwards(absolute_normalized_path(project_));
+    const auto repository =
+        std::ranges::find_if(folders, [](const auto& folder) { return exists(join_path(folder, ".git")); });
+    if (repository != folders.end()) folders.erase(repository + 1, folders.end());
+    for (const std::string& folder : folders)
+      if (!same_path(join_path(folder, ".agents/skills"), of_home))
+        add_shared_skills(join_path(folder, ".agents"), of_project);
+  }
+
+  static int precedence(const Resource& resource) {
+    if (resource.package_root) return 4;
+    return (resource.scope == ResourceScope::project ? 0 : 2) + (resource.source == "local" ? 0 : 1);
+  }
+
+  void remove_repeated() {
+    std::set<std::string> places;
+    std::erase_if(result_.found, [&](const Resource& resource) {
+      return !places.insert(absolute_normalized_path(resource.path)).second;
+    });
+  }
+
+  const AgentPaths& paths_;
+  const std::string& project_;
+  const ResourceKind kind_;
+  const std::string folder_name_;
+  Resources result_;
+};
+
+}  // namespace
+
+Resources find_resources(const AgentPaths& paths, const std::string& project, ResourceKind kind) {
+  return Finder(paths, project, kind).find();
+}
+
+}  // namespace corvid

@@ -1,0 +1,37 @@
+// The skills that a session has, read from the files that were found.
+#pragma once
+
+#include "core/resources/resources.h"
+#include "harness/skills.h"
+
+namespace corvid {
+
+struct LoadedSkill {
+  Skill skill;
+  Resource resource;
+};
+
+/// Why a file gives no skill.
+struct SkillProblem {
+  struct Collision {
+    std::string name;
+    std::string winner, loser;  // paths
+    static const std::array<Field, 4> fields;
+  };
+  std::string type;  // "warning" or "collision"
+  std::string message;
+  std::string path;
+  std::optional<Collision> collision;
+  static const std::array<Field, 4> fields;
+};
+
+struct LoadedSkills {
+  std::vector<LoadedSkill> skills;  // no name twice; what counts more comes first
+  std::vector<SkillProblem> problems;
+  bool project_trusted = false;
+};
+
+/// Never fails: a broken skill costs only itself.
+LoadedSkills load_skills(const AgentPaths& paths, const std::string& project);
+
+}  // namespace corvid

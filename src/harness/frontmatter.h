@@ -1,0 +1,20 @@
+// Markdown files that may open with data: a block of YAML between two lines of three dashes.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+
+namespace corvid {
+
+struct Frontmatter {
+  Json data = JsonObject();  // an object, unless the author wrote something else
+  std::string body;          // the text after the block; the whole text when there is none
+};
+
+/// Files come from strangers: an error tells what is wrong with the block and where in the file.
+/// Values that hold ": " needn't be quoted, though YAML asks for it.
+Result<Frontmatter> parse_frontmatter(std::string_view text);
+
+}  // namespace corvid
