@@ -6,6 +6,7 @@
 #include "ai/providers/openai/responses_request.h"
 #include "base/text.h"
 #include "http/client.h"
+#include "http/proxy.h"
 #include "http/wire.h"
 
 namespace corvid {
@@ -55,6 +56,7 @@ Result<Answer> ask(http::ClientRequest request, const ProviderConnection& connec
   constexpr size_t limit = 32 << 20;
   request.headers = credential_headers(connection);
   if (request.body) request.headers.add("Content-Type", "application/json");
+  http::ensure_user_agent_header(request.headers);
   const std::string url = request.url;
   http::ClientResponse response = TRY(http::send(std::move(request), cancel));
   const auto body = response.read_all(limit);

@@ -130,9 +130,11 @@ std::shared_ptr<const ModelDef> resolve_model_reference(const AgentPaths& paths,
   return model == models.end() ? nullptr : model->second;
 }
 
-std::optional<std::string> model_api_key(const AgentPaths& paths, const ModelDef& model) {
-  if (auto key = provider_api_key(paths, model.provider)) return key;
-  return model.api_key ? resolve_api_key_value(*model.api_key) : std::nullopt;
+std::optional<std::string> model_api_key(const AgentPaths& paths, std::string_view provider,
+                                         std::string_view id) {
+  if (auto key = provider_api_key(paths, provider)) return key;
+  const auto model = resolve_model_reference(paths, provider, id);
+  return model && model->api_key ? resolve_api_key_value(*model->api_key) : std::nullopt;
 }
 
 ModelStores load_model_stores(const AgentPaths& paths) {

@@ -13,8 +13,10 @@ ModelMap load_available_models(const AgentPaths& paths);
 std::shared_ptr<const ModelDef> resolve_model_reference(const AgentPaths& paths, std::string_view provider,
                                                         std::string_view id);
 
-/// The key of the model's provider, else one that only the model has.
-std::optional<std::string> model_api_key(const AgentPaths& paths, const ModelDef& model);
+/// The key of the model's provider, else one that only the model has. Look it up for every request:
+/// people change keys while sessions are open.
+std::optional<std::string> model_api_key(const AgentPaths& paths, std::string_view provider,
+                                         std::string_view id);
 
 struct ModelChoice {
   std::string provider;

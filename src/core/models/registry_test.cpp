@@ -32,15 +32,16 @@ TEST_F(RegistryTest, ListsWhatCanBeUsed) {
   write("models.json", R"({"providers": {  // a comment
       "local": {"name": " Mine ", "baseUrl": "http://h/v1", "apiKey": "$CORVID_TEST_UNSET", "models": [
         {"id": "z", "name": "A", "reasoning": true, "thinkingLevelMap": {"max": "m", "low": null}},
-        {"id": "b", "api": "anthropic-messages", "contextWindow": 7}]},
+        {"id": "b", "contextWindow": 7}]},
       "keyless": {"models": [{"id": "m"}]},
+      "single": {"models": [{"id": "m", "apiKey": "its own"}]},
       "stored": {"models": [{"id": "m"}, {"id": "n"}]}}})");
   write("auth.json", R"({"stored": {}})");
   write("settings.json", R"({"enabledModels": ["local/*:high", "stored/m"], "defaultProvider": "stored",
       "defaultModel": "n"})");
 
   const auto [enabled, all] = load_model_stores(paths);
-  EXPECT_THAT(ids(all), ElementsAre("local/z", "local/b", "stored/m", "stored/n"));
+  EXPECT_THAT(ids(all), ElementsAre("local/z", "local/b", "single/m", "stored/m", "stored/n"));
   EXPECT_EQ(all.default_model.value().id, "n");
   EXPECT_THAT(ids(enabled), ElementsAre("local/z", "local/b", "stored/m"));
   EXPECT_EQ(
@@ -57,9 +58,9 @@ TEST_F(RegistryTest, ListsWhatCanBeUsed) {
 
   const auto model = resolve_model_reference(paths, "local", "b");
   ASSERT_TRUE(model);
-  EXPECT_EQ(model->api, "anthropic-messages");
   EXPECT_EQ(model->base_url, "http://h/v1");
-  EXPECT_EQ(model_api_key(paths, *model), std::nullopt);
+  EXPECT_EQ(model_api_key(paths, "local", "b"), std::nullopt);
+  EXPECT_EQ(model_api_key(paths, "single", "m"), "its own");
   EXPECT_FALSE(resolve_model_reference(paths, "local", "y"));
 }
 

@@ -1,10 +1,15 @@
 // Which models there are to choose from, and the providers of the user's own.
+#include <cstdlib>
+
+#include "base/log.h"
 #include "base/text.h"
 #include "core/credentials.h"
 #include "core/json_file.h"
+#include "core/models/catalog_search.h"
 #include "core/models/custom_providers.h"
 #include "core/models/patterns.h"
 #include "core/models/provider_requests.h"
+#include "core/models/stored_lists.h"
 #include "core/settings/settings.h"
 #include "http/body.h"
 #include "http/query.h"
@@ -197,6 +202,60 @@ http::Response put_enabled_models(AppState& state, http::Request& request) {
   return json_response(enabled_models_view(state));
 }
 
+struct RefreshBody {
+  std::optional<std::string> provider;
+  static const std::array<Field, 1> fields;
+};
+constexpr std::array<Field, 1> RefreshBody::fields{field<&RefreshBody::provider>("provider")};
+
+struct Refreshed {
+  bool changed;
+  size_t models;
+};
+
+Result<Refreshed> refresh_from_provider(AppState& state, const std::string& provider,
+                                        const CancelToken& cancel) {
+  const auto connection = provider_connection(state.paths, provider);
+  if (!connection) return fail("no credential or model endpoint for this provider");
+  const ModelListing listing = TRY(fetch_model_listing(*connection, cancel));
+  const auto models = parse_model_listing(connection->api, listing.answer);
+  if (models.empty()) return fail("{} listed no models", listing.endpoint);
+  const bool changed = TRY(store_discovered_models(state.paths, provider, *connection, models));
+  return Refreshed{changed, models.size()};
+}
+
+http::Response refresh_models(AppState& state, http::Request& request) {
+  RefreshBody body;
+  if (request.headers.has("Content-Type")) body = TRY_OR_ANSWER(http::read_body<RefreshBody>(request));
+  const auto refuse = [](std::string_view reason) {
+    return json_response({{"completed", false}, {"changed", false}, {"reason", reason}});
+  };
+  if (std::getenv("NIMBO_OFFLINE")) return refuse("offline");
+
+  std::string provider_failure = "-";
+  if (const std::string provider(trim(body.provider.value_or(""))); !provider.empty()) {
+    const auto refreshed = refresh_from_provider(state, provider, request.gone);
+    if (refreshed) {
+      state.model_lists.invalidate();
+      return json_response({{"completed", true},
+                            {"changed", refreshed->changed},
+                            {"source", "provider"},
+                            {"models", refreshed->models}});
+    }
+    provider_failure = refreshed.error().message;
+  }
+  const auto models = state.external_catalog.fetch(request.gone);
+  if (!models) {
+    log_warn("corvid::routes::models", "model catalog refresh failed",
+             {{"error", models.error().message}, {"provider", provider_failure}});
+    return refuse("runtime");
+  }
+  const auto changed = store_imported_models(state.paths, **models);
+  if (!changed) return internal_error_response(changed.error());
+  state.model_lists.invalidate();
+  return json_response({{"completed", true}, {"changed", *changed}});
+}
+
 http::Response get_models_config(AppState& state, http::Request&) {
   const auto text = read_file(models_json_path(state.paths));
   if (!text && text.error().kind == ErrorKind::not_found) return json_response({{"providers", JsonObject()}});
@@ -222,6 +281,34 @@ http::Response put_models_config(AppState& state, http::Request& request) {
   if (!changed) return internal_error_response(changed.error());
   state.model_lists.invalidate();
   return json_response({{"success", true}});
+}
+
+struct CatalogQuery {
+  std::optional<std::string> text;
+  std::optional<std::string> provider;
+  std::optional<std::string> base_url;
+  std::optional<uint64_t> limit;
+  static const std::array<Field, 4> fields;
+};
+constexpr std::array<Field, 4> CatalogQuery::fields{
+    field<&CatalogQuery::text>("q"),
+    field<&CatalogQuery::provider>("provider"),
+    field<&CatalogQuery::base_url>("baseUrl"),
+    field<&CatalogQuery::limit>("limit"),
+};
+
+http::Response search_external_catalog(AppState& state, http::Request& request) {
+  const auto query = TRY_OR_ANSWER(http::read_query<CatalogQuery>(request));
+  const auto models = state.external_catalog.fetch(request.gone);
+  if (!models) return json_error_response(502, models.error().message);
+  const auto cut = [](const std::optional<std::string>& text, size_t limit) {
+    return std::string(first_chars(text ? *text : "", limit));
+  };
+  const std::string text = cut(query.text, 120), provider = cut(query.provider, 120);
+  return json_response(
+      {{"models", to_json(search_catalog_models(**models, text, provider, query.limit.value_or(50)))},
+       {"recommendation", recommend_catalog_preset(**models, text, provider, cut(query.base_url, 500))},
+       {"source", external_catalog_url()}});
 }
 
 /// A provider's settings as they stand in the editor, not yet stored.
@@ -273,10 +360,10 @@ constexpr Route rows[] = {
     {"PUT", "/api/models/default", put_default_model},
     {"GET", "/api/models/enabled", get_enabled_models},
     {"PUT", "/api/models/enabled", put_enabled_models},
-    {"POST", "/api/models/refresh", not_built},
+    {"POST", "/api/models/refresh", refresh_models},
     {"GET", "/api/models-config", get_models_config},
     {"PUT", "/api/models-config", put_models_config},
-    {"GET", "/api/models-config/catalog", not_built},
+    {"GET", "/api/models-config/catalog", search_external_catalog},
     {"POST", "/api/models-config/discover", discover_provider_models},
     {"POST", "/api/models-config/test", test_provider_connection},
     {"POST", "/api/provider-usage/query", not_built},
