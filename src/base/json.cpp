@@ -12,8 +12,6 @@
 namespace corvid {
 namespace {
 
-constexpr size_t max_depth = 128;
-
 // Builds the value, reads fractions exactly (the library's own way may miss by one place), and
 // refuses repeated keys where that was asked for.
 class Handler {
@@ -230,7 +228,7 @@ void append_value(std::string& text, const Json& value, int indent) {
 
 Result<Json> parse_json(std::string_view text, const JsonReadOptions& options) {
   boost::json::parse_options rules;
-  rules.max_depth = max_depth;
+  rules.max_depth = options.max_depth;
   boost::json::basic_parser<Handler> parser(rules, options);
   boost::json::error_code code;
   const size_t used = parser.write_some(false, text.data(), text.size(), code);

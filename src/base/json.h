@@ -22,9 +22,10 @@ struct JsonReadOptions {
   bool refuse_repeated_keys = false;
   /// Where the value's memory comes from: reuse one for many short-lived values.
   boost::json::storage_ptr storage = {};
+  size_t max_depth = 128;
 };
 
-/// Reads exactly one value with white space around it, at most 128 levels deep. Errors read
+/// Reads exactly one value with white space around it. Errors read
 /// "expected value at line 1 column 5".
 Result<Json> parse_json(std::string_view text, const JsonReadOptions& options = {});
 

@@ -1,25 +1,88 @@
 #include "base/json_scratch.h"
 
+#include <simdjson.h>
+
 #include <boost/json/monotonic_resource.hpp>
+#include <boost/json/value_stack.hpp>
 
 namespace corvid {
+namespace {
+
+using Element = simdjson::dom::element;
+using simdjson::dom::element_type;
+
+void push(boost::json::value_stack& stack, Element element) {
+  size_t count = 0;
+  switch (element.type()) {
+    case element_type::ARRAY:
+      for (const Element item : simdjson::dom::array(element)) {
+        push(stack, item);
+        ++count;
+      }
+      return stack.push_array(count);
+    case element_type::OBJECT:
+      for (const auto& member : simdjson::dom::object(element)) {
+        stack.push_key(member.key);
+        push(stack, member.value);
+        ++count;
+      }
+      return stack.push_object(count);
+    case element_type::STRING:
+      return stack.push_string(std::string_view(element));
+    case element_type::INT64:
+      return stack.push_int64(int64_t(element));
+    case element_type::UINT64:
+      return stack.push_uint64(uint64_t(element));
+    case element_type::DOUBLE:
+      return stack.push_double(double(element));
+    case element_type::BOOL:
+      return stack.push_bool(bool(element));
+    case element_type::NULL_VALUE:
+      return stack.push_null();
+  }
+}
+
+}  // namespace
 
 struct JsonScratch::State {
-  std::vector<unsigned char> buffer;
-  std::optional<boost::json::monotonic_resource> memory;  // begins anew in the buffer for each value
+  explicit State(size_t max_depth) : max_depth(max_depth) {}
+
+  const size_t max_depth;
+  simdjson::dom::parser parser;
+  boost::json::value_stack stack;
+  // Each value begins anew in the buffer.
+  size_t size = 0;
+  std::unique_ptr<unsigned char[]> buffer;
+  std::optional<boost::json::monotonic_resource> memory;
   std::optional<Json> value;
 };
 
-JsonScratch::JsonScratch() : state_(std::make_unique<State>()) {}
+JsonScratch::JsonScratch(size_t max_depth) : state_(std::make_unique<State>(max_depth)) {
+  if (state_->parser.allocate(64 << 10, max_depth) != simdjson::SUCCESS) throw std::bad_alloc();
+}
 JsonScratch::~JsonScratch() = default;
 
 Result<const Json*> JsonScratch::parse(std::string_view text) {
   State& state = *state_;
   state.value.reset();
-  const size_t size = std::max<size_t>(4 * text.size(), 64 << 10);
-  if (state.buffer.size() < size) state.buffer.resize(size);
-  state.memory.emplace(state.buffer.data(), state.buffer.size());
-  state.value.emplace(TRY(parse_json(text, {.storage = &*state.memory})));
+  if (state.size < 4 * text.size()) {
+    state.size = std::max<size_t>(8 * text.size(), 64 << 10);
+    state.memory.reset();
+    state.buffer = std::make_unique_for_overwrite<unsigned char[]>(state.size);
+  }
+  state.memory.emplace(state.buffer.get(), state.size);
+
+  Element root;
+  if (state.parser.parse(text.data(), text.size()).get(root) == simdjson::SUCCESS) {
+    state.stack.reset(&*state.memory);
+    push(state.stack, root);
+    state.value.emplace(state.stack.release());
+  } else {
+    // Says what is wrong with the text, and reads the few things that are sound all the same, such as
+    // whole numbers beyond 64 bits.
+    Json value = TRY(parse_json(text, {.storage = &*state.memory, .max_depth = state.max_depth}));
+    state.value.emplace(std::move(value));
+  }
   return &*state.value;
 }
 

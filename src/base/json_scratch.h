@@ -1,4 +1,4 @@
-// Reads many short-lived JSON values, one after another in the same memory.
+// Reads many JSON values, one after another in the same memory, several times as fast as parse_json.
 #pragma once
 
 #include <memory>
@@ -10,7 +10,7 @@ namespace corvid {
 
 class JsonScratch {
  public:
-  JsonScratch();
+  explicit JsonScratch(size_t max_depth = 128);
   ~JsonScratch();
 
   /// As parse_json. The value lives until the next call.

@@ -50,7 +50,7 @@ std::optional<Json> last_entry_in(std::string_view text) {
     text = text.substr(0, text.find_last_not_of("\n\r\t ") + 1);
     const size_t before = text.rfind('\n');
     if (before == text.npos) return std::nullopt;
-    auto entry = parse_json(text.substr(before + 1));
+    auto entry = parse_json(text.substr(before + 1), {.max_depth = max_line_depth});
     if (entry && string_member(*entry, "type") != "session") return *std::move(entry);
     text = text.substr(0, before);
   }
@@ -149,7 +149,8 @@ Result<std::optional<std::string>> last_session_entry_id(const std::string& path
   for (uint64_t size = 64 << 10;; size *= 4) {
     size = std::min(size, file->size);
     end.resize(size);
-    end.resize(TRY(read_at(file->descriptor, file->size - size, end)));
+    const size_t count = TRY(read_at(file->descriptor, file->size - size, end));
+    end.resize(count);
     if (const auto entry = last_entry_in(end))
       return string_member(*entry, "id").transform([](std::string_view id) { return std::string(id); });
     if (size == file->size) return std::nullopt;

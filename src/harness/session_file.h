@@ -17,6 +17,9 @@
 
 namespace corvid {
 
+/// How deep a line may be nested. A model's own JSON can have 128 levels, and stands inside others.
+inline constexpr size_t max_line_depth = 256;
+
 struct SessionHeader {
   std::string type = "session";
   std::optional<int64_t> version;

@@ -1,5 +1,7 @@
 #include "harness/session_reader.h"
 
+#include <ranges>
+
 #include "base/json_scratch.h"
 #include "base/log.h"
 #include "os/line_reader.h"
@@ -14,7 +16,7 @@ struct SessionReader::State {
   const std::string path;
   const SessionHeader header;
 
-  JsonScratch scratch;
+  JsonScratch scratch{max_line_depth};
 
   const Json* parse_entry();
 };
@@ -36,7 +38,8 @@ SessionReader::~SessionReader() = default;
 
 Result<SessionReader> SessionReader::open(const std::string& path) {
   auto header = TRY(read_session_header(path));
-  auto state = std::make_unique<State>(LineReader(TRY(open_file(path))), path, std::move(header));
+  auto file = TRY(open_file(path));
+  auto state = std::make_unique<State>(LineReader(std::move(file)), path, std::move(header));
   TRY(state->lines.next());
   return SessionReader(std::move(state));
 }
@@ -67,6 +70,41 @@ Result<std::optional<Json>> find_session_entry(const std::string& path, std::str
   while (const Json* entry = TRY(reader.next(id)))
     if (string_member(*entry, "id") == id) return Json(*entry, boost::json::storage_ptr());
   return std::nullopt;
+}
+
+Result<std::string> read_branch_lines(const std::string& path) {
+  struct Place {
+    uint64_t offset;
+    size_t size;
+    std::optional<std::string> parent_id;
+  };
+  std::unordered_map<std::string, Place> places;
+  std::optional<std::string> id;  // of the last entry
+  auto reader = TRY(SessionReader::open(path));
+  while (const Json* entry = TRY(reader.next())) {
+    const auto text_of = [&](std::string_view key) {
+      return string_member(*entry, key).transform([](std::string_view text) { return std::string(text); });
+    };
+    id = text_of("id");
+    if (id) places.insert_or_assign(*id, Place{reader.offset(), reader.line().size(), text_of("parentId")});
+  }
+
+  std::vector<Place> branch;
+  // Each entry is taken once, so that parents in a circle come to an end.
+  while (id) {
+    const auto found = places.extract(*id);
+    if (!found) break;
+    branch.push_back(found.mapped());
+    id = branch.back().parent_id;
+  }
+  std::string lines;
+  const auto file = TRY(open_file(path));
+  for (const Place& place : std::views::reverse(branch)) {
+    const size_t start = lines.size();
+    lines.resize(start + place.size + 1, '\n');
+    TRY(read_at(file.descriptor, place.offset, {lines.data() + start, place.size}));
+  }
+  return lines;
 }
 
 }  // namespace corvid

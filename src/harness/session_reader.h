@@ -39,4 +39,7 @@ class SessionReader {
 /// The entry of that id; nothing when there is none.
 Result<std::optional<Json>> find_session_entry(const std::string& path, std::string_view id);
 
+/// The lines from the root to the last entry, as they stand in the file.
+Result<std::string> read_branch_lines(const std::string& path);
+
 }  // namespace corvid

@@ -1,0 +1,15 @@
+// Entries as the lines of session files, which other programs read and write as well.
+#pragma once
+
+#include "harness/session/entry.h"
+
+namespace corvid {
+
+/// Unknown kinds and unreadable messages stay whole, as raw entries. Fails where there is no id, or a
+/// known kind lacks what it means. Gives no `seq`: that is the place among the others.
+Result<SessionEntry> entry_from_session_file_json(const Json& json);
+
+/// Fails for a raw entry that is no object.
+Result<Json> session_entry_to_file_json(const SessionEntry& entry);
+
+}  // namespace corvid
