@@ -51,6 +51,16 @@ TEST(HarnessHandle, DeliversAMessageAsThingsStand) {
   EXPECT_EQ(test.conversation(), "note next go !1 =1 steered aside a later b");
 }
 
+TEST(HarnessHandle, AMessageThatCantBeStoredIsGivenBack) {
+  HarnessFixture test;
+  test.writer = [](const SessionEntry&) { return fail("No space left on device"); };
+  EXPECT_EQ(test.harness.append_message(user("note")).error().message, "No space left on device");
+  const auto warnings = test.harness.take_warnings();
+  ASSERT_EQ(warnings.size(), 1u);
+  EXPECT_EQ(in_short({warnings[0].unsent}), "note");
+  EXPECT_TRUE(test.harness.take_warnings().empty());
+}
+
 TEST(HarnessHandle, APromptWaitsForTheEndOfACompaction) {
   HarnessFixture test;
   const auto harness =

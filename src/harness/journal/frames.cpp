@@ -44,10 +44,6 @@ void FrameProgress::retire_stream(uint64_t stream) {
   append(frame_record(stream, FrameOp::clear_stream));
 }
 
-void FrameProgress::clear_run() {
-  append(frame_record(0, FrameOp::clear_run));
-}
-
 void FrameProgress::append(JournalRecord record) {
   const auto appended = session_.append_record(std::move(record));
   if (!appended)

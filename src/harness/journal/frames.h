@@ -26,7 +26,6 @@ class FrameProgress {
   /// The record that a reply is about to become that entry.
   JournalRecord commit_record(uint64_t stream, const std::string& entry_id) const;
   void retire_stream(uint64_t stream);
-  void clear_run();
 
  private:
   void append_frame(const AssistantMessageEvent& event);

@@ -14,15 +14,15 @@ Result<> SettleTracker::settle(const AgentEvent& event) {
 }
 
 Result<> SettleTracker::settle_message(const SharedMessage& message) {
-  if (const auto* reply = std::get_if<AssistantMessage>(message.get())) {
-    if (!will_retry_(*reply)) return store_reply(message);
-    held_back_ = message;
+  if (!expected_.empty() && expected_.front().message == message) {
+    TRY(session_.append_entry({expected_.front().id, MessageEntry{message}}));
+    expected_.pop_front();
     return {};
   }
-  if (std::holds_alternative<ToolResultMessage>(*message)) return store_tool_result(message);
-  // The loop adds nothing else but what it was given.
-  TRY(session_.append_entry({expected_.front().id, MessageEntry{message}}));
-  expected_.pop_front();
+  const auto* reply = std::get_if<AssistantMessage>(message.get());
+  if (!reply) return store_tool_result(message);
+  if (!will_retry_(*reply)) return store_reply(message);
+  held_back_ = message;
   return {};
 }
 

@@ -40,8 +40,6 @@ class SettleTracker {
 
   /// Expected messages that never became entries.
   std::vector<QueuedMessage> take_unstored();
-  /// Forgets what streamed replies have left.
-  void clear_frames() { frames_.clear_run(); }
 
  private:
   struct PlannedResult {

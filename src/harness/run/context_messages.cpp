@@ -25,8 +25,7 @@ Result<ContextAppend> append_context_message(AgentHarness& harness, AgentHarness
                                              SharedMessage message) {
   TRY(harness.require_open());
   SessionStorage& session = harness.session();
-  // What an interrupted run has left comes first, and is stored when the next one starts.
-  if (harness.active_operation() || session.open_operation()) {
+  if (harness.active_operation()) {
     std::string id = TRY(harness.queues(held).enqueue(message, QueueKind::context));
     return ContextAppend{.id = std::move(id), .queued = true};
   }

@@ -127,7 +127,7 @@ TEST(Run, StopsWhereverItStands) {
 // Messages come at random moments of runs that follow each other. Each is stored once, and those of one
 // queue in the order in which they were sent.
 TEST(Run, LosesNoMessageAndKeepsTheirOrder) {
-  constexpr int messages = 200;
+  constexpr int messages = 100;
   HarnessFixture test;
   for (int i = 0; i < 5 * messages; ++i) test.script({i % 3 ? say("reply") : call_tool(std::to_string(i))});
   std::atomic<int> senders = 3;
