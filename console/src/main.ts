@@ -1,6 +1,7 @@
 import { mount } from 'svelte';
 import App from './App.svelte';
-import './app.css';
+import './design.css';
+import './base.css';
 
 const target = document.getElementById('app');
 if (!target) throw new Error('The page has no place for the console.');

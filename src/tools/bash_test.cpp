@@ -47,6 +47,14 @@ TEST_F(BashTool, TellsHowTheCommandEnded) {
   EXPECT_FALSE(exists(folder / "x"));
 }
 
+TEST_F(BashTool, TellsTheModelItsTimeout) {
+  context.timeout_seconds = 2.5;
+  const SharedTool tool = new_builtin_tool(bash_tool, context);
+  EXPECT_THAT(tool->definition().description, HasSubstr("file. Defaults to a 2.5-second timeout; provide"));
+  EXPECT_EQ(tool->definition().parameters->at_pointer("/properties/timeout/description"),
+            "Timeout in seconds (optional, defaults to 2.5 seconds).");
+}
+
 TEST_F(BashTool, KeepsTheEndAndSavesTheWhole) {
   const auto result = bash("seq 100000; printf '\\u2500%.0s' {1..40}").value();
   const std::string path(*string_member(*result.details, "full_output_path"));

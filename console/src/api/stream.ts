@@ -1,0 +1,130 @@
+// The tab's one WebSocket. Channels survive a lost connection: each goes on from the last event it saw.
+
+/** What a channel's listener is told besides events. */
+export interface Listener<Event> {
+  event(event: Event): void;
+  /** Events may be missing: read the state again. */
+  resync(): void;
+  refused(message: string): void;
+}
+
+interface Subscription {
+  id: number;
+  listener: Listener<unknown>;
+  cursor: number | null;
+}
+
+interface Frame {
+  op: string;
+  id?: number;
+  channel?: string;
+  seq?: number;
+  data?: unknown;
+  message?: string;
+  reason?: string;
+}
+
+function holder(): string {
+  let id = sessionStorage.getItem('corvid-holder');
+  if (!id) {
+    // randomUUID exists on secure pages only, and the console may be opened through a plain address.
+    id = Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, '0')).join('');
+    sessionStorage.setItem('corvid-holder', id);
+  }
+  return id;
+}
+
+class Stream {
+  private socket: WebSocket | null = null;
+  private ready = false;
+  private readonly channels = new Map<string, Subscription>();
+  private nextId = 1;
+  private failures = 0;
+  private retry: ReturnType<typeof setTimeout> | undefined;
+  private readonly watchers = new Set<(connected: boolean) => void>();
+
+  constructor() {
+    const now = () => {
+      if (this.retry !== undefined) this.connect();
+    };
+    addEventListener('online', now);
+    document.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && now());
+  }
+
+  /** Returns the function that ends the subscription. */
+  subscribe<Event>(channel: string, listener: Listener<Event>): () => void {
+    const subscription = { id: this.nextId++, listener: listener as Listener<unknown>, cursor: null };
+    this.channels.set(channel, subscription);
+    if (this.ready) this.ask(channel, subscription);
+    else if (!this.socket && this.retry === undefined) this.connect();
+    return () => {
+      if (this.channels.get(channel) !== subscription) return;
+      this.channels.delete(channel);
+      this.send({ op: 'unsub', id: subscription.id });
+    };
+  }
+
+  /** Tells whether the server is connected, from the first change on. */
+  watch(watcher: (connected: boolean) => void): void {
+    this.watchers.add(watcher);
+  }
+
+  private connect(): void {
+    clearTimeout(this.retry);
+    this.retry = undefined;
+    const address = new URL('/api/stream?holder=' + holder(), location.href);
+    address.protocol = address.protocol.replace('http', 'ws');
+    const socket = new WebSocket(address);
+    this.socket = socket;
+    socket.onmessage = (message) => this.receive(JSON.parse(message.data as string) as Frame);
+    socket.onclose = () => {
+      this.socket = null;
+      if (this.ready || this.failures === 0) this.watchers.forEach((watcher) => watcher(false));
+      this.ready = false;
+      const wait = Math.min(250 * 2 ** this.failures++, 5000);
+      this.retry = setTimeout(() => this.connect(), wait);
+    };
+  }
+
+  private send(frame: object): void {
+    if (this.ready) this.socket?.send(JSON.stringify(frame));
+  }
+
+  private ask(channel: string, { id, cursor }: Subscription): void {
+    this.send({ op: 'sub', id, channel, ...(cursor === null ? {} : { cursor }) });
+  }
+
+  private receive(frame: Frame): void {
+    if (frame.op === 'ready') {
+      this.ready = true;
+      this.failures = 0;
+      this.watchers.forEach((watcher) => watcher(true));
+      for (const [channel, subscription] of this.channels) {
+        const returns = subscription.cursor !== null;
+        this.ask(channel, subscription);
+        // A restarted server counts from 1 again, so the cursor alone doesn't prove that nothing is missing.
+        if (returns) subscription.listener.resync();
+      }
+      return;
+    }
+    const subscription = this.channels.get(frame.channel ?? '');
+    if (!subscription) return;
+    if (frame.op === 'ev') {
+      const seq = frame.seq ?? 0;
+      const startedAnew = subscription.cursor !== null && seq <= subscription.cursor;
+      subscription.cursor = seq;
+      subscription.listener.event(frame.data);
+      if (startedAnew) subscription.listener.resync();
+    } else if (frame.op === 'gap') {
+      if (frame.reason === 'cursor_too_old') {
+        subscription.cursor = null;
+        this.ask(frame.channel ?? '', subscription);
+      }
+      subscription.listener.resync();
+    } else if (frame.op === 'sub_err' && frame.id === subscription.id) {
+      subscription.listener.refused(frame.message ?? '');
+    }
+  }
+}
+
+export const stream = new Stream();

@@ -1,0 +1,166 @@
+// What the server answers and sends, written once.
+
+export interface TextBlock {
+  type: 'text';
+  text: string;
+}
+export interface ThinkingBlock {
+  type: 'thinking';
+  thinking: string;
+  /** The text was cut: the whole is fetched when opened. */
+  deferred?: boolean;
+}
+export interface ImageBlock {
+  type: 'image';
+  data?: string;
+  mimeType?: string;
+  source?: { type: string; data?: string; media_type?: string; url?: string };
+}
+export interface ToolCallBlock {
+  type: 'toolCall';
+  id: string;
+  name: string;
+  arguments: Record<string, unknown>;
+}
+export type Block = TextBlock | ThinkingBlock | ImageBlock | ToolCallBlock;
+
+export interface Usage {
+  input: number;
+  output: number;
+  cacheRead: number;
+  cacheWrite: number;
+  cost?: { total?: number };
+}
+
+export interface Message {
+  role: string;
+  content?: string | Block[];
+  timestamp?: number;
+  stopReason?: string;
+  errorMessage?: string;
+  usage?: Usage;
+  toolCallId?: string;
+  toolName?: string;
+  details?: unknown;
+  isError?: boolean;
+  /** Of a command that the person ran. */
+  command?: string;
+  output?: string;
+  /** Of a compaction or a branch. */
+  summary?: string;
+}
+
+export interface ToolResult {
+  content: Block[];
+  details?: unknown;
+}
+
+export type AgentEvent =
+  | { type: 'connected'; isStreaming: boolean }
+  | { type: 'resync' }
+  | { type: 'agent_start' | 'agent_end' }
+  | { type: 'message_start'; message: Message }
+  | { type: 'message_update'; message: Message | null; assistantMessageEvent: { type: string } }
+  | { type: 'message_end'; message: Message }
+  | { type: 'user_message_entry'; entryId: string; message: Message }
+  | { type: 'tool_execution_start'; toolCallId: string; toolName: string; args: Record<string, unknown> }
+  | { type: 'tool_execution_update'; toolCallId: string; partialResult: ToolResult }
+  | { type: 'tool_execution_end'; toolCallId: string; result: ToolResult; isError: boolean }
+  | { type: 'retry_scheduled'; attempt: number; maxRetries: number; delayMs: number; errorMessage: string }
+  | { type: 'queue_update'; steering: string[]; followUp: string[] }
+  | { type: 'prompt_error'; errorMessage: string }
+  | { type: 'agent_settled' | 'prompt_done'; aborted: boolean }
+  | { type: 'session_info_changed'; name: string };
+
+export interface ModelName {
+  provider: string;
+  id: string;
+}
+
+export interface AgentState {
+  isStreaming: boolean;
+  sessionName: string | null;
+  model: ModelName | null;
+  thinkingLevel: string;
+  queuedMessages: { steering: string[]; followUp: string[] };
+  contextUsage: { percent: number | null; contextWindow: number; tokens: number | null };
+}
+
+export interface NewSession {
+  sessionId: string;
+  model: ModelName | null;
+}
+
+export interface SessionContext {
+  messages: Message[];
+  entryIds: string[];
+  oldestEntryId: string | null;
+  hasMore: boolean;
+}
+
+export interface SessionInfo {
+  id: string;
+  cwd: string;
+  name?: string;
+  modified: string;
+  firstMessage: string;
+  projectRoot?: string;
+  parentSessionId?: string;
+  relation?: { kind: string; parent_session_id?: string };
+}
+
+export interface SessionList {
+  sessions: SessionInfo[];
+  runningSessionIds: string[];
+  awaitingInputSessionIds: string[];
+}
+
+export interface Model {
+  id: string;
+  name: string;
+  provider: string;
+  providerName: string;
+  input?: string[];
+  contextWindow?: number;
+}
+
+export interface Models {
+  modelList: Model[];
+  defaultModel: { provider: string; modelId: string } | null;
+  defaultThinkingLevel: string;
+  thinkingLevels: Record<string, string[]>;
+}
+
+export interface KeyProvider {
+  id: string;
+  displayName: string;
+  configured: boolean;
+  modelCount: number;
+  unresolved?: boolean;
+  source?: 'stored' | 'environment';
+}
+
+export interface CustomProvider {
+  name?: string;
+  baseUrl?: string;
+  api?: string;
+  apiKey?: string;
+  models?: { id: string; name?: string }[];
+}
+
+export interface ModelsConfig {
+  providers?: Record<string, CustomProvider>;
+}
+
+export interface ConnectionTest {
+  ok: boolean;
+  error?: string;
+  status?: number;
+  responseText?: string;
+}
+
+export interface FolderListing {
+  path: string;
+  parentPath: string | null;
+  directories: { name: string; path: string }[];
+}

@@ -1,0 +1,48 @@
+// The models that can be used now, and the one chosen for the next session.
+import { api, ApiError, words } from '../api/client';
+import type { Model, Models } from '../api/types';
+
+export const modelKey = (model: { provider: string; id: string }) => `${model.provider}:${model.id}`;
+
+class ModelStore {
+  answer = $state.raw<Models | null>(null);
+  error = $state('');
+  isNotBuilt = $state(false);
+  private asked = false;
+
+  get list(): Model[] {
+    return this.answer?.modelList ?? [];
+  }
+  /** Key of the default model. */
+  get usual(): string {
+    const usual = this.answer?.defaultModel;
+    return usual ? `${usual.provider}:${usual.modelId}` : '';
+  }
+
+  find(key: string): Model | undefined {
+    return this.list.find((model) => modelKey(model) === key);
+  }
+
+  levels(key: string): string[] {
+    return this.answer?.thinkingLevels[key] ?? [];
+  }
+
+  /** Asks the first time only. */
+  load(): void {
+    if (!this.asked) void this.refresh();
+  }
+
+  async refresh(): Promise<void> {
+    this.asked = true;
+    try {
+      this.answer = await api.models();
+      this.error = '';
+      this.isNotBuilt = false;
+    } catch (error) {
+      this.isNotBuilt = error instanceof ApiError && error.isNotBuilt;
+      this.error = this.isNotBuilt ? '' : words(error);
+    }
+  }
+}
+
+export const models = new ModelStore();

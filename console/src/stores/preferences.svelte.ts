@@ -1,0 +1,52 @@
+// Language and colours, kept in this browser.
+import { texts, type TextKey } from '../texts';
+
+export const locales = { en: 'English', 'zh-CN': '简体中文', 'zh-TW': '繁體中文' } as const;
+export type Locale = keyof typeof locales;
+export type Theme = 'system' | 'light' | 'dark';
+
+const isLocale = (text: string | null): text is Locale => text !== null && text in locales;
+
+function usualLocale(): Locale {
+  const language = navigator.language;
+  if (!language.startsWith('zh')) return 'en';
+  return /TW|HK|MO|Hant/.test(language) ? 'zh-TW' : 'zh-CN';
+}
+
+const stored = localStorage.getItem('nimbo-locale');
+let locale = $state<Locale>(isLocale(stored) ? stored : usualLocale());
+let theme = $state<Theme>((localStorage.getItem('corvid-theme') as Theme | null) ?? 'system');
+const systemDark = matchMedia('(prefers-color-scheme: dark)');
+
+function apply(): void {
+  document.documentElement.lang = locale;
+  const dark = theme === 'dark' || (theme === 'system' && systemDark.matches);
+  document.documentElement.dataset.theme = dark ? 'dark' : 'light';
+}
+systemDark.addEventListener('change', apply);
+apply();
+
+export const preferences = {
+  get locale() {
+    return locale;
+  },
+  set locale(value: Locale) {
+    locale = value;
+    localStorage.setItem('nimbo-locale', value);
+    apply();
+  },
+  get theme() {
+    return theme;
+  },
+  set theme(value: Theme) {
+    theme = value;
+    localStorage.setItem('corvid-theme', value);
+    apply();
+  },
+};
+
+/** A text in the chosen language; {0}, {1} stand for the values. */
+export function t(key: TextKey, ...values: (string | number)[]): string {
+  const text = texts[key][locale === 'en' ? 0 : locale === 'zh-CN' ? 1 : 2];
+  return text.replace(/\{(\d)\}/g, (_, index: string) => String(values[Number(index)] ?? ''));
+}
