@@ -2,6 +2,9 @@
 import DOMPurify from 'dompurify';
 import MarkdownIt from 'markdown-it';
 
+// Few pieces are quick to lay out, and small ones quick to draw again.
+const enough = 2000;
+
 const markdown = new MarkdownIt({ html: false, linkify: true });
 const { escapeHtml } = markdown.utils;
 
@@ -27,7 +30,7 @@ export function toHtml(text: string): string {
 }
 
 /**
- * Cuts a text into pieces that look the same when drawn one by one. While a text grows only its last
+ * Cuts a long text into pieces that look the same when drawn one by one. While a text grows only its last
  * piece changes, so the cost of drawing doesn't grow with the text.
  */
 export function cut(text: string): string[] {
@@ -42,7 +45,7 @@ export function cut(text: string): string[] {
     const line = text.slice(at, end < 0 ? text.length : end);
     const mark = /^ {0,3}(`{3,}|~{3,})/.exec(line)?.[1];
     // An indented line or an item may belong to the list before it.
-    if (afterBlank && !fence && /^(?![-+*] |\d+[.)] )\S/.test(line)) {
+    if (afterBlank && !fence && at - start > enough && /^(?![-+*] |\d+[.)] )\S/.test(line)) {
       pieces.push(text.slice(start, at));
       start = at;
     }

@@ -3,13 +3,21 @@ import type {
   AgentState,
   ConnectionTest,
   CustomProvider,
+  EnabledModels,
   FolderListing,
   KeyProvider,
   Models,
   ModelsConfig,
   NewSession,
+  Notices,
+  ProjectTrust,
+  ProxyStatus,
+  QueueModes,
+  SearchHit,
   SessionContext,
   SessionList,
+  SessionMarks,
+  ToolSettings,
 } from './types';
 import { t } from '../stores/preferences.svelte';
 
@@ -52,6 +60,10 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
   throw new ApiError(typeof error === 'string' ? error : text || `HTTP ${response.status}`, response.status);
 }
 
+interface MarksAnswer {
+  state: { sessions: Record<string, SessionMarks> };
+}
+
 const part = encodeURIComponent;
 const agent = (id: string) => `/api/agent/${part(id)}`;
 const session = (id: string) => `/api/sessions/${part(id)}`;
@@ -82,9 +94,22 @@ export const api = {
       (answer) => answer.thinking,
     ),
   rename: (id: string, name: string) => request<unknown>('PATCH', session(id), { name }),
+  nameByItself: (id: string) => request<{ title: string }>('POST', `${session(id)}/auto-name`),
+  fork: (id: string, entryId?: string) => request<{ sessionId: string }>('POST', `${session(id)}/fork`, { entryId }),
+  search: (text: string) =>
+    request<{ results: SearchHit[] }>('GET', `/api/sessions/search?q=${part(text)}`).then((answer) => answer.results),
+  marks: () => request<MarksAnswer>('GET', '/api/sessions/ui-state').then((answer) => answer.state.sessions),
+  mark: (id: string, marks: { pinned?: boolean; archived?: boolean }) =>
+    request<MarksAnswer>('POST', '/api/sessions/ui-state', { action: 'set', ids: [id], ...marks }).then(
+      (answer) => answer.state.sessions,
+    ),
   deleteSession: (id: string) => request<unknown>('DELETE', session(id)),
 
   models: () => request<Models>('GET', '/api/models'),
+  setDefaultLevel: (thinkingLevel: string) => request<unknown>('PUT', '/api/models/default', { thinkingLevel }),
+  enabledModels: () => request<EnabledModels>('GET', '/api/models/enabled'),
+  enableModels: (refs: string[], enabled: boolean) =>
+    request<EnabledModels>('PUT', '/api/models/enabled', { op: 'models', refs, enabled }),
   setDefaultModel: (provider: string, modelId: string) =>
     request<unknown>('PUT', '/api/models/default', { provider, modelId }),
   modelsConfig: () => request<ModelsConfig>('GET', '/api/models-config'),
@@ -93,6 +118,18 @@ export const api = {
     request<{ listing: unknown }>('POST', '/api/models-config/discover', { providerName, provider }),
   testModel: (providerName: string, provider: CustomProvider, id: string) =>
     request<ConnectionTest>('POST', '/api/models-config/test', { providerName, provider, model: { id } }),
+
+  queueModes: () => request<QueueModes>('GET', '/api/queue-modes'),
+  setQueueModes: (modes: Partial<QueueModes>) => request<QueueModes>('PUT', '/api/queue-modes', modes),
+  notices: () => request<Notices>('GET', '/api/notices'),
+  setNotices: (notices: Partial<Notices>) => request<Notices>('PUT', '/api/notices', notices),
+  tools: () => request<ToolSettings>('GET', '/api/tools/settings'),
+  setTools: (builtinTools: string[]) => request<ToolSettings>('PUT', '/api/tools/settings', { builtinTools }),
+  proxy: () => request<ProxyStatus>('GET', '/api/http-proxy'),
+  setProxy: (address: string) =>
+    request<ProxyStatus>('PUT', '/api/http-proxy', address ? { enabled: true, httpProxy: address } : { enabled: false }),
+  trust: (cwd: string) => request<ProjectTrust>('GET', `/api/project-trust?cwd=${part(cwd)}`),
+  setTrust: (cwd: string, trusted: boolean) => request<ProjectTrust>('POST', '/api/project-trust', { cwd, trusted }),
 
   keyProviders: () =>
     request<{ apiKeyProviders: KeyProvider[] }>('GET', '/api/auth/providers').then((answer) => answer.apiKeyProviders),

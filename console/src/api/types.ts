@@ -115,6 +115,21 @@ export interface SessionList {
   awaitingInputSessionIds: string[];
 }
 
+export interface SearchHit {
+  session: SessionInfo;
+  entryId?: string;
+  titleMatch: boolean;
+  before: string;
+  match: string;
+  after: string;
+}
+
+/** Milliseconds since 1970, where set. */
+export interface SessionMarks {
+  pinnedAt?: number;
+  archivedAt?: number;
+}
+
 export interface Model {
   id: string;
   name: string;
@@ -129,6 +144,47 @@ export interface Models {
   defaultModel: { provider: string; modelId: string } | null;
   defaultThinkingLevel: string;
   thinkingLevels: Record<string, string[]>;
+}
+
+export interface EnabledModels {
+  allEnabled: boolean;
+  enabledTotal: number;
+  availableTotal: number;
+  providers: {
+    id: string;
+    name: string;
+    enabledCount: number;
+    models: { id: string; name: string; ref: string; enabled: boolean }[];
+  }[];
+}
+
+export type QueueMode = 'one-at-a-time' | 'all';
+export interface QueueModes {
+  steeringMode: QueueMode;
+  followUpMode: QueueMode;
+}
+
+export interface Notices {
+  cacheMisses: boolean;
+  cacheWarming: boolean;
+  compactionCosts: boolean;
+  reasoningDrops: boolean;
+}
+
+export interface ToolSettings {
+  builtinTools: string[];
+}
+
+export interface ProxyStatus {
+  enabled: boolean;
+  displayAddress?: string;
+  sources: { http: string; https: string };
+}
+
+export interface ProjectTrust {
+  requiresTrust: boolean;
+  trusted: boolean;
+  decision: boolean | null;
 }
 
 export interface KeyProvider {

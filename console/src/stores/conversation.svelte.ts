@@ -61,6 +61,8 @@ export class Conversation {
 
   private nextKey = 0;
   private oldest: string | null = null;
+  private growing: Message | null = null;
+  private frame: number | null = null;
   private readonly leave: () => void;
   private hasLeft = false;
 
@@ -175,6 +177,13 @@ export class Conversation {
   }
 
   private take(event: AgentEvent): void {
+    if (event.type === 'message_update') {
+      // Models send many pieces a frame, and each brings the whole message.
+      if (event.message?.role === 'assistant') this.growing = event.message;
+      this.frame ??= requestAnimationFrame(() => this.showGrowing());
+      return;
+    }
+    this.showGrowing();
     switch (event.type) {
       case 'connected':
         this.setRunning(event.isStreaming);
@@ -187,8 +196,7 @@ export class Conversation {
         this.setRunning(true);
         break;
       case 'message_start':
-      case 'message_update':
-        if (event.message?.role === 'assistant') this.grow(event.message, true);
+        if (event.message.role === 'assistant') this.grow(event.message, true);
         break;
       case 'message_end':
         this.finish(event.message);
@@ -234,6 +242,13 @@ export class Conversation {
         void sessions.refresh();
         break;
     }
+  }
+
+  private showGrowing(): void {
+    if (this.frame !== null) cancelAnimationFrame(this.frame);
+    this.frame = null;
+    if (this.growing) this.grow(this.growing, true);
+    this.growing = null;
   }
 
   /** Changes only the blocks that changed, so that nothing else is drawn again. */

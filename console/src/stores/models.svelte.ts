@@ -1,13 +1,12 @@
 // The models that can be used now, and the one chosen for the next session.
-import { api, ApiError, words } from '../api/client';
+import { api } from '../api/client';
 import type { Model, Models } from '../api/types';
 
 export const modelKey = (model: { provider: string; id: string }) => `${model.provider}:${model.id}`;
 
 class ModelStore {
   answer = $state.raw<Models | null>(null);
-  error = $state('');
-  isNotBuilt = $state(false);
+  failure = $state.raw<unknown>(null);
   private asked = false;
 
   get list(): Model[] {
@@ -36,11 +35,9 @@ class ModelStore {
     this.asked = true;
     try {
       this.answer = await api.models();
-      this.error = '';
-      this.isNotBuilt = false;
+      this.failure = null;
     } catch (error) {
-      this.isNotBuilt = error instanceof ApiError && error.isNotBuilt;
-      this.error = this.isNotBuilt ? '' : words(error);
+      this.failure = error;
     }
   }
 }

@@ -1,6 +1,6 @@
 // The sessions at the side.
 import { api, ApiError, words } from '../api/client';
-import type { SessionInfo } from '../api/types';
+import type { SessionInfo, SessionMarks } from '../api/types';
 
 const OWN = 'corvid-sessions';
 
@@ -16,6 +16,7 @@ class SessionStore {
   list = $state.raw<SessionInfo[]>([]);
   running = $state.raw<ReadonlySet<string>>(new Set());
   waiting = $state.raw<ReadonlySet<string>>(new Set());
+  marks = $state.raw<Record<string, SessionMarks>>({});
   error = $state('');
   /** The server can't list sessions yet, so these are the ones started here. */
   isOwn = $state(false);
@@ -35,6 +36,8 @@ class SessionStore {
       this.waiting = new Set(answer.awaitingInputSessionIds);
       this.isOwn = false;
       this.error = '';
+      // The list is useful without its pins.
+      this.marks = await api.marks().catch(() => this.marks);
     } catch (error) {
       if (error instanceof ApiError && error.isNotBuilt) {
         this.isOwn = true;
@@ -62,6 +65,22 @@ class SessionStore {
   async rename(id: string, name: string): Promise<void> {
     await api.rename(id, name);
     await this.refresh();
+  }
+
+  async nameByItself(id: string): Promise<void> {
+    await api.nameByItself(id);
+    await this.refresh();
+  }
+
+  async mark(id: string, marks: { pinned?: boolean; archived?: boolean }): Promise<void> {
+    this.marks = await api.mark(id, marks);
+  }
+
+  /** Returns the id of the copy. */
+  async fork(id: string): Promise<string> {
+    const { sessionId } = await api.fork(id);
+    await this.refresh();
+    return sessionId;
   }
 
   /** How many sessions go together with this one. */
