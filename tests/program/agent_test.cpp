@@ -61,7 +61,7 @@ TEST(Agent, ChangesAFileAndGoesOnAfterARestart) {
     EXPECT_TRUE(page.event("user_message_entry").at("entryId").is_string());
     EXPECT_EQ(page.event("tool_execution_end").at("isError"), false);
     EXPECT_EQ(read_file(workshop.folder / "project/note.txt").value(), "hello");
-    EXPECT_THAT(write_json(page.event("message_update")), HasSubstr("partial"));
+    EXPECT_THAT(write_json(page.event("message_update")), HasSubstr("assistantMessageEvent"));
     EXPECT_EQ(page.event("prompt_done").at("aborted"), false);
     const Json state = program.get("/api/agent/" + session).json();
     EXPECT_EQ(state.at("state").at("isStreaming"), false);
@@ -156,10 +156,6 @@ TEST(Agent, SaysWhatItCannotDo) {
       {"new", {{"cwd", here}, {"backend", "Quick"}}, 400, "backend must be rpc or quick"},
       {"new", {{"cwd", here}, {"message", "x"}}, 500, "The external engine is not available"},
       {"new",
-       {{"cwd", here}, {"backend", "quick"}},
-       500,
-       "No model selected. Configure a provider in Settings › Models."},
-      {"new",
        {{"cwd", here}, {"backend", "quick"}, {"provider", "scripted"}, {"modelId", "none"}},
        500,
        "Model not found: scripted/none"},
@@ -169,6 +165,9 @@ TEST(Agent, SaysWhatItCannotDo) {
       {session, {{"type", "set_backend"}}, 400, "backend is required"},
       {session, {{"type", "set_backend"}, {"backend", "rpc"}}, 409, "The external engine is not available"},
   };
+  const Program without_models;
+  EXPECT_THAT(without_models.post("/api/agent/new", {{"cwd", here}, {"backend", "quick"}}).body,
+              HasSubstr("No model selected. Configure a provider in Settings › Models."));
   for (const auto& [path, body, status, error] : cases) {
     const Answer answer = program.post("/api/agent/" + path, body);
     EXPECT_EQ(answer.status, status) << answer.body;

@@ -2,28 +2,10 @@
 
 #include "ai/providers/http_provider.h"
 #include "base/time.h"
-#include "core/json_file.h"
-#include "core/settings/settings.h"
+#include "core/models/registry.h"
 
 namespace corvid {
 namespace {
-
-// Only what the user has written into models.json counts so far, with keys as they stand there.
-std::optional<JsonObject> provider_entry(const AgentPaths& paths, std::string_view provider) {
-  const auto document = read_json_object_file(models_json_path(paths));
-  const Json* providers = document ? find_member(*document, "providers") : nullptr;
-  const Json* entry = providers ? find_member(*providers, provider) : nullptr;
-  return entry && entry->is_object() ? std::optional(entry->get_object()) : std::nullopt;
-}
-
-std::string text_of(const Json& json, std::string_view key, std::string_view otherwise) {
-  return std::string(string_member(json, key).value_or(otherwise));
-}
-
-uint64_t number_of(const Json& json, std::string_view key) {
-  const Json* value = find_member(json, key);
-  return value && value->is_int64() && value->get_int64() > 0 ? value->get_int64() : 0;
-}
 
 class SessionProvider final : public ModelProvider {
  public:
@@ -37,8 +19,7 @@ class SessionProvider final : public ModelProvider {
     const auto client = new_http_provider(model.api, {.name = name_});
     if (!client) return refuse(model, options);
     StreamOptions with_key = options;
-    if (const auto entry = provider_entry(paths_, name_))
-      if (const auto key = string_member(*entry, "apiKey")) with_key.api_key = std::string(*key);
+    if (auto key = model_api_key(paths_, name_, model.id)) with_key.api_key = std::move(key);
     return client->stream(model, context, with_key);
   }
 
@@ -61,27 +42,13 @@ class SessionProvider final : public ModelProvider {
 }  // namespace
 
 std::optional<Model> find_model(const AgentPaths& paths, std::string_view provider, std::string_view id) {
-  const auto entry = provider_entry(paths, provider);
-  const Json* models = entry ? find_member(*entry, "models") : nullptr;
-  if (!models || !models->is_array()) return std::nullopt;
-  for (const Json& model : models->get_array()) {
-    if (string_member(model, "id") != id) continue;
-    return Model{.id = std::string(id),
-                 .name = text_of(model, "name", id),
-                 .api = text_of(model, "api", text_of(*entry, "api", "")),
-                 .provider = std::string(provider),
-                 .base_url = text_of(model, "baseUrl", text_of(*entry, "baseUrl", "")),
-                 .input = {InputModality::text},
-                 .context_window = number_of(model, "contextWindow"),
-                 .max_tokens = number_of(model, "maxTokens")};
-  }
-  return std::nullopt;
+  const auto definition = resolve_model_reference(paths, provider, id);
+  return definition ? std::optional(to_provider_model(*definition)) : std::nullopt;
 }
 
 std::optional<Model> find_default_model(const AgentPaths& paths) {
-  const Settings settings = load_settings(paths);
-  if (!settings.default_provider || !settings.default_model) return std::nullopt;
-  return find_model(paths, *settings.default_provider, *settings.default_model);
+  const auto choice = default_model(paths);
+  return choice ? find_model(paths, choice->provider, choice->id) : std::nullopt;
 }
 
 std::shared_ptr<ModelProvider> new_session_provider(const AgentPaths& paths, std::string name) {
