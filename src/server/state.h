@@ -10,6 +10,8 @@
 
 #include "base/ids.h"
 #include "core/paths.h"
+#include "core/sessions/index.h"
+#include "core/sessions/ui_state.h"
 #include "os/allowed_roots.h"
 #include "server/web_assets.h"
 
@@ -26,6 +28,8 @@ struct AppState {
   std::optional<std::string> password;
   std::chrono::steady_clock::time_point started_at;
   AllowedRoots workspace_roots;
+  SessionIndex session_index{paths};
+  SessionUiStore session_ui{paths};
   int64_t started_at_ms = 0;
   std::chrono::milliseconds idle_timeout{0};  // 0: idle sessions stay open
   std::atomic<uint16_t> port = 0;             // the listening socket's, once it is bound
