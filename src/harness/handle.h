@@ -95,9 +95,9 @@ class HarnessHandle {
   Result<CompactionOutcome> compact(const std::optional<std::string>& instructions = {}) {
     return corvid::compact(*harness_, instructions);
   }
-  /// Goes back, or to another branch: the next message follows that entry. Without one it begins anew.
-  Result<> navigate_tree(const std::optional<std::string>& target_id) {
-    return session().set_lane_leaf("main", target_id);
+  /// Goes back, or to another branch: the next message follows that entry. With an empty id it begins anew.
+  Result<> navigate_tree(const std::string& target_id) {
+    return session().set_lane_leaf("main", target_id.empty() ? std::nullopt : std::optional(target_id));
   }
   Result<> record_usage(const Usage& usage, const std::optional<std::string>& entry_id = {},
                         const std::optional<SharedJson>& details = {});

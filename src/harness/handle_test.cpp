@@ -61,6 +61,20 @@ TEST(HarnessHandle, AMessageThatCantBeStoredIsGivenBack) {
   EXPECT_TRUE(test.harness.take_warnings().empty());
 }
 
+TEST(HarnessHandle, GoesBackAndBeginsAnew) {
+  HarnessFixture test;
+  test.script({say("a"), say("b"), say("c")});
+  ASSERT_TRUE(test.harness.prompt("one"));
+  const auto leaf = test.session->lane_leaf().value();
+  ASSERT_TRUE(test.harness.prompt("two"));
+  ASSERT_TRUE(test.harness.navigate_tree(*leaf));
+  EXPECT_EQ(test.conversation(), "one a");
+  ASSERT_TRUE(test.harness.navigate_tree(""));
+  ASSERT_TRUE(test.harness.prompt("three"));
+  EXPECT_EQ(test.conversation(), "three c");
+  EXPECT_FALSE(test.harness.navigate_tree("unknown"));
+}
+
 TEST(HarnessHandle, APromptWaitsForTheEndOfACompaction) {
   HarnessFixture test;
   const auto harness =

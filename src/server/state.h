@@ -9,10 +9,12 @@
 #include <vector>
 
 #include "base/ids.h"
+#include "core/models/external_catalog.h"
 #include "core/paths.h"
 #include "core/sessions/index.h"
 #include "core/sessions/ui_state.h"
 #include "os/allowed_roots.h"
+#include "server/model_lists.h"
 #include "server/web_assets.h"
 
 namespace corvid::server {
@@ -30,6 +32,8 @@ struct AppState {
   AllowedRoots workspace_roots;
   SessionIndex session_index{paths};
   SessionUiStore session_ui{paths};
+  ModelLists model_lists;
+  ExternalCatalog external_catalog;
   int64_t started_at_ms = 0;
   std::chrono::milliseconds idle_timeout{0};  // 0: idle sessions stay open
   std::atomic<uint16_t> port = 0;             // the listening socket's, once it is bound

@@ -1,5 +1,8 @@
 #include "harness/run/context_messages.h"
 
+#include "base/time.h"
+#include "harness/session/messages.h"
+
 namespace corvid {
 namespace {
 
@@ -46,6 +49,13 @@ Result<ContextAppend> append_context_message(AgentHarness& harness, AgentHarness
     return std::unexpected(std::move(result).error());
   }
   return ContextAppend{.id = id};
+}
+
+Result<> append_notice(SessionStorage& session, std::string_view kind, const std::string& text) {
+  const auto message = std::make_shared<const AgentMessage>(
+      build_custom_message(kind, SharedText(text), /*display=*/true, {}, now_ms()));
+  TRY(session.append_entry({session.next_id(), MessageEntry{message}}));
+  return {};
 }
 
 Result<std::vector<SharedMessage>> flush_pending_context(AgentHarness& harness) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "harness/harness.h"
@@ -16,6 +17,9 @@ struct ContextAppend {
 /// that can't be stored becomes a warning too.
 Result<ContextAppend> append_context_message(AgentHarness& harness, AgentHarness::Lock held,
                                              SharedMessage message);
+
+/// Stores a word of the harness's own, such as why a run was stopped. `kind` is for whoever shows it.
+Result<> append_notice(SessionStorage& session, std::string_view kind, const std::string& text);
 
 /// Stores and announces what has waited, and returns it. What can't be stored goes on waiting.
 Result<std::vector<SharedMessage>> flush_pending_context(AgentHarness& harness);

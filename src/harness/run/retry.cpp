@@ -1,15 +1,88 @@
 #include "harness/run/retry.h"
 
-namespace corvid {
+#include <algorithm>
+#include <string_view>
 
-// Nothing is retried yet.
-bool RetryBudget::will_retry(const AssistantMessage& /*reply*/) const {
-  return false;
+#include "base/text.h"
+
+namespace corvid {
+namespace {
+
+// Lower case. These come first: a used-up quota is often told with a passing error's status code.
+constexpr std::string_view lasting_errors[] = {
+    "gousagelimiterror",
+    "freeusagelimiterror",
+    "monthly usage limit reached",
+    "available balance",
+    "insufficient_quota",
+    "out of budget",
+    "quota exceeded",
+    "billing",
+};
+
+constexpr std::string_view passing_errors[] = {
+    "overloaded",
+    "rate limit",
+    "too many requests",
+    "429",
+    "500",
+    "502",
+    "503",
+    "504",
+    "524",
+    "service unavailable",
+    "server error",
+    "internal error",
+    "provider returned error",
+    "exceeded request buffer limit while retrying upstream",
+    "network error",
+    "connection error",
+    "connection refused",
+    "connection lost",
+    "other side closed",
+    "fetch failed",
+    "getaddrinfo",
+    "enotfound",
+    "eai_again",
+    "upstream connect",
+    "reset before headers",
+    "socket hang up",
+    "socket connection was closed",
+    "timed out",
+    "timeout",
+    "websocket closed",
+    "websocket error",
+    "ended without",
+    "stream ended before message_stop",
+    "stream ended before a terminal response event",
+    "http2 request did not get a response",
+    "retry delay",
+    "you can retry your request",
+    "try your request again",
+    "please retry your request",
+    "resourceexhausted",
+};
+
+}  // namespace
+
+bool is_retryable_assistant_error(const AssistantMessage& reply) {
+  if (reply.stop_reason != StopReason::error || !reply.error_message) return false;
+  const std::string error = to_lower(*reply.error_message);
+  const auto is_told = [&](std::string_view phrase) { return error.contains(phrase); };
+  return std::ranges::none_of(lasting_errors, is_told) && std::ranges::any_of(passing_errors, is_told);
+}
+
+bool RetryBudget::will_retry(const AssistantMessage& reply) const {
+  return policy_.enabled && retries_ < policy_.max_retries && is_retryable_assistant_error(reply);
 }
 
 std::chrono::milliseconds RetryBudget::begin_retry() {
+  std::chrono::milliseconds delay = std::min(policy_.base_delay, policy_.max_delay);
+  // Compared before it doubles, so that it can't overflow.
+  for (uint32_t i = 0; i < retries_ && delay.count() > 0 && delay < policy_.max_delay; ++i)
+    delay = delay > policy_.max_delay / 2 ? policy_.max_delay : delay * 2;
   ++retries_;
-  return policy_.base_delay;
+  return delay;
 }
 
 }  // namespace corvid

@@ -15,7 +15,10 @@ struct RetryPolicy {
   std::chrono::milliseconds max_delay{60000};
 };
 
-/// The retries of one run.
+/// Whether a reply failed for a while only, such as by an overloaded service. Its error text tells.
+bool is_retryable_assistant_error(const AssistantMessage& reply);
+
+/// The retries of one run, or of one request that belongs to no run.
 class RetryBudget {
  public:
   explicit RetryBudget(const RetryPolicy& policy) : policy_(policy) {}

@@ -2,13 +2,11 @@
 
 #include <algorithm>
 
-#include "base/time.h"
 #include "harness/compaction/compact.h"
 #include "harness/journal/operations.h"
 #include "harness/journal/recovery.h"
 #include "harness/run/context_messages.h"
 #include "harness/run/run_hooks.h"
-#include "harness/session/messages.h"
 
 namespace corvid {
 namespace {
@@ -28,17 +26,15 @@ RunOutcome failed(std::string code, std::string message, SharedMessage reply = {
           .error = OperationError{std::move(code), std::move(message)}};
 }
 
-RunOutcome run_outcome_of(const LoopResult& result) {
-  const SharedMessage message = find_last_reply(result.new_messages);
+// `continued`: the reply that the run has gone on with, if there was one.
+RunOutcome run_outcome_of(const LoopResult& result, const SharedMessage& continued) {
+  const SharedMessage newest = find_last_reply(result.new_messages);
+  const SharedMessage& message = newest ? newest : continued;
   if (!message) return failed("no_assistant", "Run ended without producing an assistant message");
-  const auto& reply = std::get<AssistantMessage>(*message);
-  if (reply.stop_reason == StopReason::error)
-    return failed("error", reply.error_message.value_or(""), message);
-  // Also when it was stopped between two replies.
-  if (result.outcome == LoopOutcome::aborted) return {.end = RunEnd::aborted, .reply = message};
-  if (reply.stop_reason != StopReason::deferred) return {.end = RunEnd::completed, .reply = message};
-  if (reply.deferred) return {.end = RunEnd::deferred, .reply = message};
-  return failed("deferred_no_handle", "Assistant returned Deferred stop reason without a handle", message);
+  RunOutcome outcome = outcome_of_reply(message);
+  // It may have been stopped between two replies.
+  if (result.outcome == LoopOutcome::aborted && outcome.end != RunEnd::failed) outcome.end = RunEnd::aborted;
+  return outcome;
 }
 
 class Run {
@@ -53,15 +49,16 @@ class Run {
 
   Result<RunOutcome> execute() {
     TRY(close_interrupted_operation(harness_));
-    TRY(flush_pending_context(harness_));
+    // The tool calls that it continues with must stay the newest entry; the first request stores the rest.
+    if (!request_.continues_reply) TRY(flush_pending_context(harness_));
     harness_.notify(RunStartNotice{operation_.id()});
     TRY(begin());
     const HarnessSettings settings = TRY(harness_.settings());
     if (settings.providers.empty()) return end(failed("no_provider", "No models/providers configured"));
     SessionContext context = TRY(session_.branch_context());
-    const auto compacted = compact_if_needed(harness_, operation_, settings, context.messages);
-    if (!compacted) return end(failed("compaction_failed", compacted.error().message));
-    if (*compacted) context = TRY(session_.branch_context());
+    const auto compacted = TRY(compact_if_needed(harness_, operation_, settings, context.messages));
+    if (compacted.error) return end({.end = RunEnd::failed, .error = compacted.error});
+    if (compacted.entry) context = TRY(session_.branch_context());
     return converse(settings, std::move(context.messages));
   }
 
@@ -82,11 +79,12 @@ class Run {
     std::optional<Error> error;
     const auto store = [&](const std::string& id, const SharedMessage& message) {
       auto entry = session_.append_entry({id, MessageEntry{message}});
-      if (entry)
-        stored.push_back(message);
-      else
+      if (!entry) {
         error = std::move(entry).error();
-      return entry.has_value();
+        return false;
+      }
+      stored.push_back(message);
+      return true;
     };
     std::erase_if(unstored_, [&](const QueuedMessage& item) { return store(item.id, item.message); });
     std::erase_if(request_.messages,
@@ -107,6 +105,7 @@ class Run {
     RunHooks hooks(harness_, operation_, settings,
                    request_.continues_reply ? RetryPolicy{.enabled = false} : settings.retry);
     const auto loop = request_.continues_reply ? continue_agent_loop : start_agent_loop;
+    const SharedMessage continued = request_.continues_reply ? find_last_reply(messages) : nullptr;
     const std::vector<SharedTool> tools = select_tools(settings);
     auto result = loop({settings.system_prompt, std::move(messages), tools}, hooks, operation_.token());
     while (result && !hooks.storage_error() && hooks.wait_for_retry(result->new_messages)) {
@@ -121,7 +120,7 @@ class Run {
     }
     TRY(hooks.settled().settle_held_back());
     if (const auto notice = hooks.budget().stop_notice()) store_stop_notice(*notice);
-    return end(run_outcome_of(*result));
+    return end(run_outcome_of(*result, continued));
   }
 
   // Keeps what a reply had said before the loop broke off.
@@ -135,10 +134,8 @@ class Run {
   }
 
   void store_stop_notice(const std::string& notice) {
-    const auto message = std::make_shared<const AgentMessage>(
-        build_custom_message("runBudget", SharedText(notice), /*display=*/true, {}, now_ms()));
-    if (const auto entry = session_.append_entry({session_.next_id(), MessageEntry{message}}); !entry)
-      harness_.warn({.subject = "the run-budget stop notice", .message = entry.error().message});
+    if (const auto stored = append_notice(session_, "runBudget", notice); !stored)
+      harness_.warn({.subject = "the run-budget stop notice", .message = stored.error().message});
   }
 
   // What came from a queue and didn't become an entry is first in it again.
@@ -170,6 +167,16 @@ class Run {
 };
 
 }  // namespace
+
+RunOutcome outcome_of_reply(const SharedMessage& message) {
+  const auto& reply = std::get<AssistantMessage>(*message);
+  if (reply.stop_reason == StopReason::error)
+    return failed("error", reply.error_message.value_or(""), message);
+  if (reply.stop_reason == StopReason::aborted) return {.end = RunEnd::aborted, .reply = message};
+  if (reply.stop_reason != StopReason::deferred) return {.end = RunEnd::completed, .reply = message};
+  if (reply.deferred) return {.end = RunEnd::deferred, .reply = message};
+  return failed("deferred_no_handle", "Assistant returned Deferred stop reason without a handle", message);
+}
 
 Result<RunOutcome> execute_run(AgentHarness& harness, AgentHarness::Operation operation, RunRequest request) {
   return Run(harness, std::move(operation), std::move(request)).execute();

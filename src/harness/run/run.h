@@ -33,6 +33,9 @@ struct RunRequest {
   bool continues_reply = false;             // begins with the tool calls of the newest reply; no retries
 };
 
+/// What a run comes to that ends with this reply.
+RunOutcome outcome_of_reply(const SharedMessage& message);
+
 /// Runs on this thread until the outcome is known. An error means that the conversation couldn't be read
 /// or written, or that the harness was closed; the next operation then picks up what the run has left.
 Result<RunOutcome> execute_run(AgentHarness& harness, AgentHarness::Operation operation, RunRequest request);

@@ -28,6 +28,13 @@ SharedMessage find_last_reply(const std::vector<SharedMessage>& messages) {
   return found == messages.rend() ? nullptr : *found;
 }
 
+StreamOptions request_options(const AgentHarness& harness, const HarnessSettings& settings,
+                              const CancelToken& cancel) {
+  StreamOptions options{.cache_key = harness.session().session_id(), .cancel = cancel};
+  if (settings.thinking_level != ThinkingLevel::off) options.reasoning = settings.thinking_level;
+  return merge_stream_options(settings.stream, std::move(options));
+}
+
 RunHooks::RunHooks(AgentHarness& harness, const AgentHarness::Operation& run, const HarnessSettings& settings,
                    const RetryPolicy& retry)
     : harness_(harness),
@@ -42,9 +49,7 @@ AssistantEventStream RunHooks::stream_reply(const ProviderContext& context) {
   const Model& model = settings_.model;
   const auto provider = std::ranges::find(settings_.providers, model.provider, &ModelProvider::name);
   if (provider == settings_.providers.end()) return refuse_request(model);
-  StreamOptions options{.cache_key = harness_.session().session_id(), .cancel = run_.token()};
-  if (settings_.thinking_level != ThinkingLevel::off) options.reasoning = settings_.thinking_level;
-  return (*provider)->stream(model, context, merge_stream_options(settings_.stream, std::move(options)));
+  return (*provider)->stream(model, context, request_options(harness_, settings_, run_.token()));
 }
 
 std::vector<SharedMessage> RunHooks::convert_messages(std::vector<SharedMessage> messages) {
@@ -63,7 +68,7 @@ std::optional<std::vector<SharedMessage>> RunHooks::before_request(
   // Before its first request the run has looked for itself, and had a say when that went wrong.
   if (std::exchange(first_request_, false)) return changed;
   const auto compacted = compact_if_needed(harness_, run_, settings_, changed ? *changed : messages);
-  if (!compacted.value_or(false)) return changed;
+  if (!compacted || !compacted->entry) return changed;
   auto context = harness_.session().branch_context();
   return context ? std::move(context->messages) : std::move(changed);
 }

@@ -50,6 +50,10 @@ class RunHooks final : public AgentLoopHooks {
   bool first_request_ = true;
 };
 
+/// How a run asks its model.
+StreamOptions request_options(const AgentHarness& harness, const HarnessSettings& settings,
+                              const CancelToken& cancel);
+
 /// The newest reply among messages; null when there is none.
 SharedMessage find_last_reply(const std::vector<SharedMessage>& messages);
 

@@ -34,24 +34,6 @@ const Json* system_message_of(const SessionEntry& entry) {
   return message && string_member(*message, "role") == "system" ? message : nullptr;
 }
 
-ContextEntries select_entries(std::span<const SharedEntry> path) {
-  const auto found = std::find_if(path.rbegin(), path.rend(),
-                                  [](const SharedEntry& entry) { return entry->as<CompactionEntry>(); });
-  if (found == path.rend()) return {path.begin(), path.end()};
-  const size_t newest = path.rend() - found - 1;
-
-  ContextEntries selected{*found};
-  const std::string& first_kept = (*found)->as<CompactionEntry>()->first_kept_entry_id;
-  bool kept = false;
-  for (const SharedEntry& entry : path.first(newest)) {
-    kept = kept || entry->id == first_kept;
-    // The compaction holds the system message of its time itself.
-    if (kept && !system_message_of(*entry)) selected.push_back(entry);
-  }
-  selected.insert(selected.end(), path.begin() + newest + 1, path.end());
-  return selected;
-}
-
 std::vector<Content> text_block(std::string_view text) {
   return {TextContent{text}};
 }
@@ -136,11 +118,29 @@ SharedMessage replace_content(const SharedMessage& message, const Json& replacem
 
 }  // namespace
 
+ContextEntries select_context_entries(std::span<const SharedEntry> path) {
+  const auto found = std::find_if(path.rbegin(), path.rend(),
+                                  [](const SharedEntry& entry) { return entry->as<CompactionEntry>(); });
+  if (found == path.rend()) return {path.begin(), path.end()};
+  const size_t newest = path.rend() - found - 1;
+
+  ContextEntries selected{*found};
+  const std::string& first_kept = (*found)->as<CompactionEntry>()->first_kept_entry_id;
+  bool kept = false;
+  for (const SharedEntry& entry : path.first(newest)) {
+    kept = kept || entry->id == first_kept;
+    // The compaction holds the system message of its time itself.
+    if (kept && !system_message_of(*entry)) selected.push_back(entry);
+  }
+  selected.insert(selected.end(), path.begin() + newest + 1, path.end());
+  return selected;
+}
+
 SessionContext build_session_context(std::span<const SharedEntry> path, const ContextOptions& options) {
   const DiagnosticTimer timer;
   SessionContext context;
   read_settings(path, context);
-  ContextEntries entries = select_entries(path);
+  ContextEntries entries = select_context_entries(path);
   for (const auto& transform : options.transformers) entries = transform(entries);
 
   const Edits edits = collect_edits(entries);

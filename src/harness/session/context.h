@@ -28,6 +28,10 @@ struct SessionContext {
 
 using ContextEntries = std::vector<SharedEntry>;
 
+/// What a path from the root to the leaf still says in full: the newest compaction, the entries that it
+/// has kept, and all that came since. Everything when there is no compaction.
+ContextEntries select_context_entries(std::span<const SharedEntry> path);
+
 /// What a harness may plug in.
 struct ContextOptions {
   /// Each gets the entries that the messages are made from, and answers those to use instead.
@@ -39,8 +43,7 @@ struct ContextOptions {
       converters;
 };
 
-/// `path` runs from the root to the leaf. The newest compaction comes first, in place of what came
-/// before the entries that it keeps.
+/// The messages of the selected entries, so a compaction's summary comes first.
 SessionContext build_session_context(std::span<const SharedEntry> path, const ContextOptions& options = {});
 
 }  // namespace corvid

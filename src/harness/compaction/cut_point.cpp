@@ -1,0 +1,184 @@
+#include "harness/compaction/cut_point.h"
+
+#include <algorithm>
+
+#include "harness/session/context.h"
+#include "harness/session/messages.h"
+
+namespace corvid {
+namespace {
+
+constexpr size_t image_bytes = 4800;
+
+size_t bytes_of(const std::vector<Content>& content) {
+  size_t bytes = 0;
+  for (const Content& block : content) {
+    if (const auto* text = std::get_if<TextContent>(&block)) bytes += text->text.size();
+    if (std::holds_alternative<ImageContent>(block)) bytes += image_bytes;
+  }
+  return bytes;
+}
+
+size_t bytes_of(const UserMessage& message) {
+  const auto* text = std::get_if<SharedText>(&message.content);
+  return text ? text->size() : bytes_of(std::get<std::vector<Content>>(message.content));
+}
+
+size_t bytes_of(const AssistantMessage& message) {
+  size_t bytes = 0;
+  for (const Content& block : message.content) {
+    if (const auto* text = std::get_if<TextContent>(&block)) bytes += text->text.size();
+    if (const auto* thinking = std::get_if<ThinkingContent>(&block)) bytes += thinking->thinking.size();
+    if (const auto* call = std::get_if<ToolCall>(&block))
+      bytes += call->name.size() + write_json(call->arguments).size();
+  }
+  return bytes;
+}
+
+size_t bytes_of(const ToolResultMessage& message) {
+  return bytes_of(message.content);
+}
+
+size_t bytes_of(const CustomMessage& message) {
+  if (const auto data = branch_summary_data_of(message)) return data->summary.size();
+  if (const auto data = compaction_summary_data_of(message)) return data->summary.size();
+  if (const auto data = bash_execution_data_of(message)) return data->command.size() + data->output.size();
+  return bytes_of(message.content);
+}
+
+bool has_role(const SessionEntry& entry, std::string_view role) {
+  const auto* custom = entry.message<CustomMessage>();
+  return custom && custom->role == role;
+}
+
+// Tool results stay with their calls.
+bool may_begin_kept_part(const SharedEntry& entry) {
+  using namespace custom_role;
+  if (entry->as<BranchSummaryEntry>() || entry->message<UserMessage>() || entry->message<AssistantMessage>())
+    return true;
+  return std::ranges::any_of(std::array{notice, branch_summary, compaction_summary, bash_execution},
+                             [&](std::string_view role) { return has_role(*entry, role); });
+}
+
+bool begins_turn(const SharedEntry& entry) {
+  return entry->message<UserMessage>() || entry->as<BranchSummaryEntry>() ||
+         has_role(*entry, custom_role::bash_execution);
+}
+
+struct CutPoint {
+  size_t first_kept = 0;
+  size_t turn_start = 0;  // before `first_kept` when the cut falls inside a turn
+};
+
+CutPoint find_compaction_cut_point(const ContextEntries& entries, int64_t keep_recent_tokens) {
+  auto cut = std::ranges::find_if(entries, may_begin_kept_part);
+  if (cut == entries.end()) return {};
+  int64_t tokens = 0;
+  for (auto entry = entries.end(); entry != entries.begin();) {
+    const auto* held = (*--entry)->as<MessageEntry>();
+    if (!held) continue;
+    tokens += estimate_message_tokens(*held->message);
+    if (tokens < keep_recent_tokens) continue;
+    cut = std::find_if(entry, entries.end(), may_begin_kept_part);
+    // Long results at the very end are kept with their reply, whatever they weigh.
+    while (cut == entries.end() || !may_begin_kept_part(*cut)) --cut;
+    break;
+  }
+
+  const auto begin = entries.begin();
+  auto turn_start = cut;
+  while (turn_start != begin && !begins_turn(*turn_start)) --turn_start;
+  if (!begins_turn(*turn_start)) turn_start = cut;
+  // Changed settings, names and the like belong to what follows them.
+  while (cut != begin && !cut[-1]->as<MessageEntry>() && !cut[-1]->as<CompactionEntry>()) --cut;
+  return {.first_kept = static_cast<size_t>(cut - begin),
+          .turn_start = static_cast<size_t>(std::min(turn_start, cut) - begin)};
+}
+
+std::vector<SharedMessage> messages_of(std::span<const SharedEntry> entries) {
+  std::vector<SharedMessage> messages;
+  for (const SharedEntry& entry : entries) {
+    if (const auto* held = entry->as<MessageEntry>()) messages.push_back(held->message);
+    if (const auto* branch = entry->as<BranchSummaryEntry>())
+      messages.push_back(std::make_shared<const AgentMessage>(
+          build_branch_summary_message({branch->summary, branch->from_id}, entry->timestamp)));
+  }
+  return messages;
+}
+
+void collect_file_operations(const std::vector<SharedMessage>& messages, FileOperations& operations) {
+  for (const SharedMessage& message : messages) {
+    const auto* reply = std::get_if<AssistantMessage>(message.get());
+    for (const ToolCall& call : reply ? collect_tool_calls(reply->content) : std::vector<ToolCall>()) {
+      const auto path = string_member(call.arguments, "path");
+      if (!path) continue;
+      if (call.name == "read") operations.read.emplace(*path);
+      if (call.name == "write" || call.name == "edit") operations.modified.emplace(*path);
+    }
+  }
+}
+
+void collect_paths(const Json& details, std::string_view key, std::set<std::string>& paths) {
+  const Json* list = find_member(details, key);
+  if (!list || !list->is_array()) return;
+  for (const Json& path : list->get_array())
+    if (path.is_string()) paths.emplace(std::string_view(path.get_string()));
+}
+
+}  // namespace
+
+int64_t estimate_message_tokens(const AgentMessage& message) {
+  return (std::visit([](const auto& held) { return bytes_of(held); }, message) + 3) / 4;
+}
+
+ContextTokenEstimate find_last_assistant_usage(const std::vector<SharedMessage>& messages) {
+  int64_t compacted_at = -1;
+  if (const auto* first = messages.empty() ? nullptr : std::get_if<CustomMessage>(messages[0].get()))
+    if (first->role == custom_role::compaction_summary) compacted_at = first->timestamp;
+
+  ContextTokenEstimate estimate;
+  for (size_t i = messages.size(); i-- > 0;) {
+    const auto* reply = std::get_if<AssistantMessage>(messages[i].get());
+    if (reply && reply->stop_reason != StopReason::error && reply->stop_reason != StopReason::aborted &&
+        reply->timestamp > compacted_at) {
+      const Usage& usage = reply->usage;
+      estimate.usage_tokens = usage.total_tokens > 0
+                                  ? usage.total_tokens
+                                  : usage.input + usage.output + usage.cache_read + usage.cache_write;
+      if (estimate.usage_tokens > 0) {
+        estimate.last_usage_index = i;
+        break;
+      }
+      estimate.usage_tokens = 0;
+    }
+    estimate.trailing_tokens += estimate_message_tokens(*messages[i]);
+  }
+  estimate.tokens = estimate.usage_tokens + estimate.trailing_tokens;
+  return estimate;
+}
+
+std::optional<PreparedCompaction> prepare_compaction(std::span<const SharedEntry> path,
+                                                     const CompactionSettings& settings) {
+  if (path.empty() || path.back()->as<CompactionEntry>()) return std::nullopt;
+  // With an earlier compaction: that one, the entries that it has kept, and what came since.
+  const ContextEntries entries = select_context_entries(path);
+  const CutPoint cut = find_compaction_cut_point(entries, settings.keep_recent_tokens);
+  const std::span before = std::span(entries).first(cut.first_kept);
+
+  PreparedCompaction prepared{.messages_to_summarize = messages_of(before.first(cut.turn_start)),
+                              .turn_prefix_messages = messages_of(before.subspan(cut.turn_start)),
+                              .first_kept_entry_id = entries[cut.first_kept]->id};
+  if (prepared.messages_to_summarize.empty() && prepared.turn_prefix_messages.empty()) return std::nullopt;
+  prepared.tokens_before = find_last_assistant_usage(build_session_context(path).messages).tokens;
+  if (const auto* previous = entries[0]->as<CompactionEntry>()) {
+    prepared.previous_summary = previous->summary;
+    const Json& details = previous->details ? **previous->details : Json();
+    collect_paths(details, "readFiles", prepared.file_operations.read);
+    collect_paths(details, "modifiedFiles", prepared.file_operations.modified);
+  }
+  collect_file_operations(prepared.messages_to_summarize, prepared.file_operations);
+  collect_file_operations(prepared.turn_prefix_messages, prepared.file_operations);
+  return prepared;
+}
+
+}  // namespace corvid

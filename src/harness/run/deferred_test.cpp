@@ -1,0 +1,31 @@
+#include "harness/run/deferred.h"
+
+#include "harness/harness_fixture.h"
+
+namespace corvid {
+namespace {
+
+TEST(Deferred, ARunWaitsForItsReplyAndGoesOn) {
+  HarnessFixture test;
+  const auto handle = [](const char* id) { return DeferredHandle{.provider = "faux", .id = id}; };
+  test.script({{.stop_reason = StopReason::deferred, .deferred = handle("one")}, say("done")});
+  EXPECT_EQ(test.harness.prompt("hi").value().end, RunEnd::deferred);
+  EXPECT_EQ(test.harness.resume_deferred("two").error().message, "no suspended operation matches 'two'");
+
+  test.provider->add_deferred_poll(handle("two"));
+  EXPECT_EQ(test.harness.resume_deferred("one").value().end, RunEnd::deferred);
+  EXPECT_NE(test.session->open_operation(), nullptr);
+
+  test.provider->add_deferred_poll(call_tool("1"));
+  bool sent = false;
+  test.on_event = [&](const AgentEvent& event) {
+    if (event.type() != "message_end" || std::exchange(sent, true)) return;
+    EXPECT_TRUE(test.harness.append_message(user("aside")));
+  };
+  EXPECT_EQ(test.harness.resume_deferred("two").value().end, RunEnd::completed);
+  EXPECT_EQ(test.conversation(), "hi !1 =1 aside done");
+  EXPECT_EQ(test.session->open_operation(), nullptr);
+}
+
+}  // namespace
+}  // namespace corvid
