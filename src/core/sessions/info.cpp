@@ -101,6 +101,13 @@ void add_to_summary(const Json& entry, SessionSummary& summary) {
   }
 }
 
+Result<std::vector<Json>> read_session_entries(const std::string& path) {
+  std::vector<Json> entries;
+  auto reader = TRY(SessionReader::open(path));
+  while (const Json* entry = TRY(reader.next())) entries.emplace_back(*entry, boost::json::storage_ptr());
+  return entries;
+}
+
 std::string entry_message_text(const Json& entry) {
   const Json* message = find_member(entry, "message");
   const Json* content = find_member(message ? *message : entry, "content");

@@ -76,6 +76,9 @@ Result<SessionInfo> read_session_info(const std::string& path, const CancelToken
 /// Fills in to which project each session belongs. Asks git about each folder once a minute at most.
 void add_projects(std::vector<SessionInfo>& sessions, const CancelToken& cancel);
 
+/// Every entry of a session, for what can't do with less.
+Result<std::vector<Json>> read_session_entries(const std::string& path);
+
 /// The text of a message entry: its text blocks, with a space between them.
 std::string entry_message_text(const Json& entry);
 

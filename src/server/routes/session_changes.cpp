@@ -1,8 +1,13 @@
 // Changing stored sessions: names, forks and deletion.
 #include <unordered_set>
 
+#include "base/task.h"
 #include "base/text.h"
+#include "core/models/definition.h"
+#include "core/models/registry.h"
+#include "core/session_title.h"
 #include "core/sessions/fork.h"
+#include "core/sessions/view.h"
 #include "http/body.h"
 #include "os/path.h"
 #include "server/live_sessions.h"
@@ -58,6 +63,39 @@ std::string first_words(std::string_view text) {
     }
   }
   return title.empty() ? "New session" : title;
+}
+
+/// The session's own model, else the default one. Null when there is no key for it.
+std::shared_ptr<const ModelDef> find_title_model(const AgentPaths& paths, const SessionView& view) {
+  const auto branch = view.branch_model({});
+  const auto wanted = branch && branch->model
+                          ? std::optional(ModelChoice{branch->model->provider, branch->model->model_id})
+                          : default_model(paths);
+  if (!wanted || !model_api_key(paths, wanted->provider, wanted->id)) return nullptr;
+  return resolve_model_reference(paths, wanted->provider, wanted->id);
+}
+
+Result<SessionTitle> ask_for_title(const AgentPaths& paths, const ModelDef& model,
+                                   const std::vector<Json>& entries, const CancelToken& cancel) {
+  const CancelToken question = cancel.child();
+  std::atomic<bool> late = false;
+  TaskGroup timer;
+  timer.start("title time limit", [&] {
+    if (!timer.token().sleep_for(std::chrono::seconds(90))) return;
+    late = true;
+    question.cancel();
+  });
+  auto title = generate_session_title(paths, to_provider_model(model), entries, question);
+  if (!title && late) return fail(ErrorKind::timed_out, "Session title generation timed out");
+  return title;
+}
+
+Json usage_json(const Usage& usage) {
+  return {{"input", usage.input},
+          {"output", usage.output},
+          {"cacheRead", usage.cache_read},
+          {"cacheWrite", usage.cache_write},
+          {"total", usage.input + usage.output}};
 }
 
 // Deletion.
@@ -180,12 +218,22 @@ http::Response rename_session(AppState& state, http::Request& request) {
 
 http::Response name_session(AppState& state, http::Request& request) {
   const std::string path = TRY_OR_ANSWER(requested_session(state, request));
-  const auto summary = summarize_session(path);
-  if (!summary) return json_error_response(500, "could not read session");
-  const std::string title = first_words(summary->first_message.value_or(""));
-  const auto named = store_name(state, path, title);
+  const auto view = SessionView::read(path);
+  const auto entries = view ? read_session_entries(path) : std::unexpected(view.error());
+  if (!entries) return json_error_response(500, "could not read session");
+
+  SessionTitle title{.title = first_words(view->summary().first_message.value_or("")), .usage = {}};
+  const auto model = find_title_model(state.paths, *view);
+  if (model) {
+    auto found = ask_for_title(state.paths, *model, *entries, request.gone);
+    if (!found && found.error().kind == ErrorKind::timed_out)
+      return json_error_response(504, found.error().message);
+    if (!found) return internal_error_response(found.error());
+    title = *std::move(found);
+  }
+  const auto named = store_name(state, path, title.title);
   if (!named) return internal_error_response(named.error());
-  return json_response({{"title", title}, {"usage", nullptr}});
+  return json_response({{"title", title.title}, {"usage", model ? usage_json(title.usage) : Json()}});
 }
 
 http::Response delete_session(AppState& state, http::Request& request) {

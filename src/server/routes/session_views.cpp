@@ -2,6 +2,7 @@
 #include "base/text.h"
 #include "core/sessions/reference.h"
 #include "core/sessions/view.h"
+#include "core/transcript_notices.h"
 #include "http/body.h"
 #include "http/query.h"
 #include "server/routes/sessions.h"
@@ -101,6 +102,18 @@ Result<EntriesPage> read_entries_page(const std::string& path, const EntriesQuer
   return page;
 }
 
+/// Puts beside the page's messages what the user wants to be told of.
+Result<> add_notices(const AppState& state, const std::string& path, const SessionView& view,
+                     const std::optional<std::string>& leaf_id, SessionContext& page) {
+  const NoticeSwitches wanted = load_settings(state.paths, view.summary().header.cwd).notices;
+  if (!wanted.cache_misses && !wanted.cache_warming && !wanted.compaction_costs && !wanted.reasoning_drops)
+    return {};
+  const std::vector<Json> entries = TRY(read_session_entries(path));
+  add_transcript_notices_json(page.messages, page.entry_ids,
+                              compute_transcript_notices(entries, leaf_id, wanted));
+  return {};
+}
+
 struct BlockQuery {
   std::optional<uint64_t> block_index;
   static const std::array<Field, 1> fields;
@@ -144,7 +157,8 @@ http::Response get_session_detail(AppState& state, http::Request& request) {
   const auto answer = [&]() -> Result<std::string> {
     const FileInfo file = TRY(file_info(path));
     const SessionView view = TRY(SessionView::read(path));
-    const SessionContext context = TRY(view.context_page(page_options(query, request)));
+    SessionContext context = TRY(view.context_page(page_options(query, request)));
+    TRY(add_notices(state, path, view, view.leaf_id(), context));
     std::vector<SessionInfo> sessions{make_session_info(path, file.modified_ms, view.summary())};
     finish_sessions(state, sessions, request.gone);
     const auto leaf = view.leaf_id();
@@ -175,8 +189,12 @@ http::Response get_session_context(AppState& state, http::Request& request) {
   const std::string path = TRY_OR_ANSWER(requested_session(state, request));
   ContextPageOptions options = page_options(query, request);
   options.leaf_id = query.leaf_id;
-  const auto view = SessionView::read(path);
-  const auto page = view ? view->context_page(options) : std::unexpected(view.error());
+  const auto page = [&]() -> Result<SessionContext> {
+    const SessionView view = TRY(SessionView::read(path));
+    SessionContext context = TRY(view.context_page(options));
+    TRY(add_notices(state, path, view, query.leaf_id ? query.leaf_id : view.leaf_id(), context));
+    return context;
+  }();
   if (!page) return internal_error_response(page.error());
   return json_response(
       {{"context", to_json(*page)}, {"tail", options.turns}, {"before", text_or_null(query.before)}});
