@@ -4,18 +4,18 @@
 
 namespace corvid {
 
-constexpr std::array<Field, 2> ContextModel::fields{
-    field<&ContextModel::provider>("provider"),
-    field<&ContextModel::model_id>("modelId"),
+constexpr std::array<Field, 2> ShownModel::fields{
+    field<&ShownModel::provider>("provider"),
+    field<&ShownModel::model_id>("modelId"),
 };
-constexpr std::array<Field, 7> SessionContext::fields{
-    field<&SessionContext::messages>("messages"),
-    field<&SessionContext::entry_ids>("entryIds"),
-    field<&SessionContext::oldest_entry_id>("oldestEntryId", Presence::or_null),
-    field<&SessionContext::has_more>("hasMore"),
-    field<&SessionContext::turns_before>("turnsBefore"),
-    field<&SessionContext::at_leaf, &BranchModel::thinking_level>("thinkingLevel"),
-    field<&SessionContext::at_leaf, &BranchModel::model>("model", Presence::or_null),
+constexpr std::array<Field, 7> ContextPage::fields{
+    field<&ContextPage::messages>("messages"),
+    field<&ContextPage::entry_ids>("entryIds"),
+    field<&ContextPage::oldest_entry_id>("oldestEntryId", Presence::or_null),
+    field<&ContextPage::has_more>("hasMore"),
+    field<&ContextPage::turns_before>("turnsBefore"),
+    field<&ContextPage::at_leaf, &BranchModel::thinking_level>("thinkingLevel"),
+    field<&ContextPage::at_leaf, &BranchModel::model>("model", Presence::or_null),
 };
 
 namespace {
@@ -142,12 +142,12 @@ uint64_t SessionView::count_landmarks(uint32_t last) const {
   return count;
 }
 
-Result<SessionContext> SessionView::context_page(const ContextPageOptions& options) const {
+Result<ContextPage> SessionView::context_page(const ContextPageOptions& options) const {
   const auto& leaf = options.before ? options.before : options.leaf_id;
   uint32_t last = find_row(leaf);
   if (options.before && last != none) last = rows_[last].parent;
 
-  SessionContext context;
+  ContextPage context;
   const auto page = page_rows(last, std::clamp<uint64_t>(options.turns, 1, 1000));
   for (const uint32_t row : page) {
     Json entry = TRY(read_entry(row));
@@ -178,7 +178,7 @@ Result<BranchModel> SessionView::branch_model(const std::optional<std::string>& 
   BranchModel state;
   const auto take_model = [&](const Json& holder, std::string_view id_key) {
     const auto provider = text_of(holder, "provider"), id = text_of(holder, id_key);
-    if (provider && id) state.model = ContextModel{*provider, *id};
+    if (provider && id) state.model = ShownModel{*provider, *id};
   };
   if (thinking != none) {
     const Json entry = TRY(read_entry(thinking));

@@ -13,7 +13,7 @@
 
 namespace corvid {
 
-struct ContextModel {
+struct ShownModel {
   std::string provider;
   std::string model_id;
   static const std::array<Field, 2> fields;
@@ -22,11 +22,11 @@ struct ContextModel {
 /// The model and thinking level that hold at an entry.
 struct BranchModel {
   std::string thinking_level = "off";
-  std::optional<ContextModel> model;
+  std::optional<ShownModel> model;
 };
 
 /// A page of one branch, oldest first.
-struct SessionContext {
+struct ContextPage {
   std::vector<Json> messages;
   std::vector<std::string> entry_ids;  // of the messages
   std::optional<std::string> oldest_entry_id;
@@ -58,7 +58,7 @@ class SessionView {
   /// The last entry's id.
   std::optional<std::string> leaf_id() const;
 
-  Result<SessionContext> context_page(const ContextPageOptions& options) const;
+  Result<ContextPage> context_page(const ContextPageOptions& options) const;
   Result<BranchModel> branch_model(const std::optional<std::string>& leaf_id) const;
 
   /// All branches as a JSON array of nodes. Entries that nothing branches off from are folded into the

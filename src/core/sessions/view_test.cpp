@@ -21,7 +21,7 @@ class SessionViewTest : public testing::Test {
                parent.empty() ? "null" : fmt::format("\"{}\"", parent), role, text) +
            "\n";
   }
-  static std::string ids(const SessionContext& page) { return join(page.entry_ids, " "); }
+  static std::string ids(const ContextPage& page) { return join(page.entry_ids, " "); }
 
   const TemporaryFolder folder;
 };

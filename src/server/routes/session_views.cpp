@@ -1,10 +1,13 @@
 // Looking at a stored session: as a whole, page by page, and entry by entry.
 #include "base/text.h"
+#include "core/agent/registry.h"
+#include "core/agent/state.h"
 #include "core/sessions/reference.h"
 #include "core/sessions/view.h"
 #include "core/transcript_notices.h"
 #include "http/body.h"
 #include "http/query.h"
+#include "server/agent_commands.h"
 #include "server/routes/sessions.h"
 #include "server/session_list.h"
 
@@ -104,7 +107,7 @@ Result<EntriesPage> read_entries_page(const std::string& path, const EntriesQuer
 
 /// Puts beside the page's messages what the user wants to be told of.
 Result<> add_notices(const AppState& state, const std::string& path, const SessionView& view,
-                     const std::optional<std::string>& leaf_id, SessionContext& page) {
+                     const std::optional<std::string>& leaf_id, ContextPage& page) {
   const NoticeSwitches wanted = load_settings(state.paths, view.summary().header.cwd).notices;
   if (!wanted.cache_misses && !wanted.cache_warming && !wanted.compaction_costs && !wanted.reasoning_drops)
     return {};
@@ -157,7 +160,7 @@ http::Response get_session_detail(AppState& state, http::Request& request) {
   const auto answer = [&]() -> Result<std::string> {
     const FileInfo file = TRY(file_info(path));
     const SessionView view = TRY(SessionView::read(path));
-    SessionContext context = TRY(view.context_page(page_options(query, request)));
+    ContextPage context = TRY(view.context_page(page_options(query, request)));
     TRY(add_notices(state, path, view, view.leaf_id(), context));
     std::vector<SessionInfo> sessions{make_session_info(path, file.modified_ms, view.summary())};
     finish_sessions(state, sessions, request.gone);
@@ -184,14 +187,25 @@ http::Response get_session_detail(AppState& state, http::Request& request) {
   return answer ? json_text_response(*answer) : internal_error_response(answer.error());
 }
 
+http::Response get_stored_session_state(AppState& state, http::Request& request) {
+  const std::string& id = request.parameters[0];
+  const AgentBackendKind kind = session_backend_kind(state, id);
+  if (const auto session = state.agents->find(id))
+    return json_response({{"running", true},
+                          {"backend", enum_text(kind)},
+                          {"state", add_backend(agent_state_json(*session, SystemPrompt::shown), kind)}});
+  TRY_OR_ANSWER(requested_session(state, request));
+  return json_response({{"running", false}, {"backend", enum_text(kind)}});
+}
+
 http::Response get_session_context(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<PageQuery>(request));
   const std::string path = TRY_OR_ANSWER(requested_session(state, request));
   ContextPageOptions options = page_options(query, request);
   options.leaf_id = query.leaf_id;
-  const auto page = [&]() -> Result<SessionContext> {
+  const auto page = [&]() -> Result<ContextPage> {
     const SessionView view = TRY(SessionView::read(path));
-    SessionContext context = TRY(view.context_page(options));
+    ContextPage context = TRY(view.context_page(options));
     TRY(add_notices(state, path, view, query.leaf_id ? query.leaf_id : view.leaf_id(), context));
     return context;
   }();

@@ -82,7 +82,7 @@ constexpr Route rows[] = {
     {"POST", "/api/sessions/ui-state", change_ui_state},
     {"POST", "/api/sessions/fork", fork_session_of_body},
     {"POST", "/api/sessions/{id}/fork", fork_session_of_path},
-    {"GET", "/api/sessions/{id}/state", not_built},
+    {"GET", "/api/sessions/{id}/state", get_stored_session_state},
     {"GET", "/api/sessions/{id}/context", get_session_context},
     {"POST", "/api/sessions/{id}/auto-name", name_session},
     {"GET", "/api/sessions/{id}/entries", get_session_entries},

@@ -14,6 +14,7 @@ Result<std::string, NoSession> requested_session(const AppState& state, const ht
 
 // Looking at one session: session_views.cpp.
 http::Response get_session_detail(AppState& state, http::Request& request);
+http::Response get_stored_session_state(AppState& state, http::Request& request);
 http::Response get_session_context(AppState& state, http::Request& request);
 http::Response get_session_entries(AppState& state, http::Request& request);
 http::Response get_session_entry(AppState& state, http::Request& request);

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "base/text.h"
+#include "core/agent/registry.h"
 #include "os/file.h"
 #include "os/temporary_folder.h"
 #include "server/app.h"
@@ -12,7 +13,10 @@ using testing::HasSubstr;
 
 class SessionsRoutesTest : public testing::Test {
  protected:
-  SessionsRoutesTest() { state.paths = resolve_agent_paths(folder / "agent", {}).value(); }
+  SessionsRoutesTest() {
+    state.paths = resolve_agent_paths(folder / "agent", {}).value();
+    state.agents = std::make_unique<AgentSessionRegistry>(state.paths, state.workspace_roots);
+  }
 
   std::string ask(std::string method, std::string path, std::string body = "", std::string query = "") const {
     http::Request request{.method = std::move(method),
@@ -80,6 +84,7 @@ TEST_F(SessionsRoutesTest, AnswerWhatIsStored) {
   EXPECT_EQ(ask("GET", "sessions/one/entries/3/tool-result-image"), "200 hi");
   http::Request page{.method = "GET", .path = image.substr(0, image.find('?')), .query = "blockIndex=1"};
   EXPECT_EQ(app.handle(page).headers.get("Content-Type"), "application/octet-stream");
+  EXPECT_EQ(ask("GET", "sessions/one/state"), R"(200 {"running":false,"backend":"rpc"})");
   EXPECT_EQ(ask("GET", "sessions/none"), R"(404 {"error":"Session not found"})");
   EXPECT_EQ(ask("GET", "sessions/" + percent_encode(folder / "file")),
             R"(404 {"error":"Session not found"})");
