@@ -141,6 +141,19 @@ TEST(Agent, LetsACutOffPageGoOnWhereItWas) {
   EXPECT_EQ(seen, std::vector<Json>(stays.events().begin() + 1, stays.events().end()));
 }
 
+TEST(Stream, TellsWhenAFileChanges) {
+  Workshop workshop;
+  const Program program(workshop.program());
+  new_session(program, workshop);  // in whose folder it lies
+  const std::string file = workshop.folder / "project/shown.txt";
+  StreamClient page(program);
+  page.subscribe("file:" + file);
+  write_file(file, "four").value();
+  EXPECT_EQ(page.event("change").at("size"), 4);
+  page.send({{"op", "sub"}, {"id", 2}, {"channel", "file:/etc/passwd"}});
+  EXPECT_THROW(page.next("sub_ok"), std::runtime_error);
+}
+
 TEST(Agent, SaysWhatItCannotDo) {
   Workshop workshop;
   const Program program(workshop.program());
