@@ -161,10 +161,14 @@ bool RequestReader::expects_continue() const {
   return impl_->parser->expects_continue;
 }
 
+std::string_view status_reason(int status) {
+  return view(beast::http::obsolete_reason(static_cast<beast::http::status>(status)));
+}
+
 bool append_head(std::string& text, const Response& response, const HeadOptions& options) {
   const size_t start = text.size();
-  const auto reason = beast::http::obsolete_reason(static_cast<beast::http::status>(response.status));
-  fmt::format_to(std::back_inserter(text), "HTTP/1.1 {} {}\r\n", response.status, view(reason));
+  fmt::format_to(std::back_inserter(text), "HTTP/1.1 {} {}\r\n", response.status,
+                 status_reason(response.status));
   for (const auto& [name, value] : response.headers) {
     if (is_framing_field(name)) continue;
     if (!is_safe(name) || !is_safe(value)) {

@@ -47,6 +47,9 @@ class RequestReader {
   std::unique_ptr<Impl> impl_;
 };
 
+/// "Not Found" for 404.
+std::string_view status_reason(int status);
+
 /// How the end of a response's body is told.
 enum class Framing : uint8_t { no_body, length, chunks, until_close };
 

@@ -9,8 +9,10 @@
 #include <vector>
 
 #include "base/ids.h"
+#include "core/models/external_catalog.h"
 #include "core/paths.h"
 #include "os/allowed_roots.h"
+#include "server/model_lists.h"
 #include "server/web_assets.h"
 
 namespace corvid::server {
@@ -26,6 +28,8 @@ struct AppState {
   std::optional<std::string> password;
   std::chrono::steady_clock::time_point started_at;
   AllowedRoots workspace_roots;
+  ModelLists model_lists;
+  ExternalCatalog external_catalog;
   int64_t started_at_ms = 0;
   std::chrono::milliseconds idle_timeout{0};  // 0: idle sessions stay open
   std::atomic<uint16_t> port = 0;             // the listening socket's, once it is bound

@@ -53,7 +53,7 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
     answer = undefined;
   }
   if (response.ok && answer !== undefined) return answer as T;
-  if (response.status === 401 && path !== '/api/web-auth') {
+  if (response.status === 401 && location.pathname !== '/login') {
     location.assign('/login?next=' + encodeURIComponent(location.pathname + location.search));
   }
   const error = (answer as { error?: unknown } | undefined)?.error;

@@ -56,7 +56,7 @@ export class Conversation {
   /** Sent, but not yet seen in the conversation. */
   sending = $state<string[]>([]);
 
-  /** Settled when nothing that happens from now on is missed. */
+  /** Settled when nothing that happens from now on is missed, or when the stream keeps us waiting. */
   readonly joined: Promise<void>;
 
   private nextKey = 0;
@@ -68,7 +68,10 @@ export class Conversation {
 
   constructor(readonly id: string) {
     let join = () => {};
-    this.joined = new Promise((resolve) => (join = resolve));
+    this.joined = new Promise((resolve) => {
+      join = resolve;
+      setTimeout(resolve, 5000);
+    });
     this.leave = stream.subscribe<AgentEvent>('agent:' + id, {
       event: (event) => {
         join();

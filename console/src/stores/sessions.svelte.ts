@@ -22,7 +22,8 @@ class SessionStore {
   isOwn = $state(false);
   private timer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor() {
+  /** Not before there is a place to show them: the login page may ask for nothing. */
+  follow(): void {
     void this.refresh();
     document.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && this.refresh());
   }

@@ -196,8 +196,13 @@ Result<> set_default_thinking_level(const AgentPaths& paths, const std::string& 
   });
 }
 
-Result<> set_enabled_models(const AgentPaths& paths, const std::vector<std::string>& patterns) {
+Result<> change_enabled_models(
+    const AgentPaths& paths,
+    const std::function<std::vector<std::string>(const std::vector<std::string>&)>& change) {
   return change_global_settings(paths, [&](JsonObject& settings) -> Result<> {
+    std::vector<std::string> patterns;
+    if (const Json* stored = settings.if_contains("enabledModels")) take(*stored, patterns);
+    patterns = change(patterns);
     settings["enabledModels"] = JsonArray(patterns.begin(), patterns.end());
     return {};
   });

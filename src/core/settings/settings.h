@@ -63,7 +63,10 @@ Result<> change_global_settings(const AgentPaths& paths, const std::function<Res
 Result<> set_model_defaults(const AgentPaths& paths, const std::string& provider, const std::string& model,
                             const std::optional<std::string>& thinking_level = {});
 Result<> set_default_thinking_level(const AgentPaths& paths, const std::string& level);
-Result<> set_enabled_models(const AgentPaths& paths, const std::vector<std::string>& patterns);
+/// `change` turns the patterns that are stored into those that will be.
+Result<> change_enabled_models(
+    const AgentPaths& paths,
+    const std::function<std::vector<std::string>(const std::vector<std::string>&)>& change);
 
 // These take the members that the request has, and answer the global settings afterwards.
 Result<QueueModes> set_queue_modes(const AgentPaths& paths, const Json& request);

@@ -81,7 +81,7 @@ TEST_F(SettingsTest, ChangesTouchTheirOwnKeysOnly) {
 TEST_F(SettingsTest, WhatCantBeDoneLeavesTheFile) {
   const std::string broken = "{\"notices\": [], \"mine\": ";
   write_global(broken);
-  EXPECT_THAT(set_enabled_models(paths, {"x"}).error().message, testing::HasSubstr(global));
+  EXPECT_THAT(set_default_thinking_level(paths, "x").error().message, testing::HasSubstr(global));
   EXPECT_EQ(read_file(global), broken);
   EXPECT_EQ(load_settings(paths).retry.max_retries, 3u);
 

@@ -79,11 +79,12 @@ class Run {
     std::optional<Error> error;
     const auto store = [&](const std::string& id, const SharedMessage& message) {
       auto entry = session_.append_entry({id, MessageEntry{message}});
-      if (entry)
-        stored.push_back(message);
-      else
+      if (!entry) {
         error = std::move(entry).error();
-      return entry.has_value();
+        return false;
+      }
+      stored.push_back(message);
+      return true;
     };
     std::erase_if(unstored_, [&](const QueuedMessage& item) { return store(item.id, item.message); });
     std::erase_if(request_.messages,

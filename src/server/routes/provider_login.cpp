@@ -1,15 +1,124 @@
+// How each provider is signed in to, and the keys that are stored for them.
+#include "base/text.h"
+#include "core/credentials.h"
+#include "core/models/catalog.h"
+#include "core/models/custom_providers.h"
+#include "core/models/registry.h"
+#include "core/providers.h"
+#include "http/body.h"
 #include "server/routes/routes.h"
 
 namespace corvid::server {
 namespace {
 
+using Counts = std::map<std::string, uint64_t, std::less<>>;
+
+Counts count_models(const ModelMap& models) {
+  Counts counts;
+  for (const auto& [key, model] : models) ++counts[model->provider];
+  return counts;
+}
+
+uint64_t count_of(const Counts& counts, std::string_view provider) {
+  const auto count = counts.find(provider);
+  return count == counts.end() ? 0 : count->second;
+}
+
+JsonObject sign_in_item(const ProviderInfo& provider, const JsonObject& credentials) {
+  const Json* stored = credentials.if_contains(provider.id);
+  return {{"id", provider.id},
+          {"name", provider.sign_in_label},
+          {"usesCallbackServer", false},
+          {"loggedIn", stored && string_member(*stored, "type") == "oauth"},
+          {"supportsApiKey", provider.accepts_api_key}};
+}
+
+struct KeyProvider {
+  std::string_view id;
+  std::string_view name;
+  uint64_t model_count;
+  bool signs_in = false;
+};
+
+JsonObject key_item(const KeyProvider& provider, const JsonObject& credentials) {
+  const Json* stored = credentials.if_contains(provider.id);
+  const bool environment = !stored && provider_has_env_credentials(provider.id);
+  const bool signed_in = stored && string_member(*stored, "type") == "oauth";
+  const bool unresolved = stored && is_unresolved_api_key(*stored);
+  JsonObject item{{"id", provider.id},
+                  {"displayName", provider.name},
+                  {"configured", (stored || environment) && !signed_in && !unresolved},
+                  {"modelCount", provider.model_count},
+                  {"supportsOAuth", provider.signs_in}};
+  if (unresolved) item["unresolved"] = true;
+  if (stored || environment) item["source"] = stored ? "stored" : "environment";
+  return item;
+}
+
+std::map<std::string, std::string> provider_names(const Counts& counts, const JsonObject& own_providers) {
+  std::map<std::string, std::string> names = custom_provider_names(own_providers);
+  for (const ProviderInfo& provider : known_providers()) names.emplace(provider.id, provider.display_name);
+  for (const auto& [provider, count] : counts) names.emplace(provider, provider);
+  return names;
+}
+
+http::Response list_auth_providers(AppState& state, http::Request&) {
+  const JsonObject credentials = load_credentials(state.paths);
+  const JsonObject own_providers = load_provider_entries(state.paths);
+  const Counts counts = count_models(load_available_models(state.paths));
+  const Counts built_in_counts = count_models(builtin_model_catalog());
+
+  JsonArray sign_ins, keys;
+  for (const ProviderInfo& provider : known_providers()) {
+    const bool signs_in = !provider.sign_in_label.empty();
+    if (signs_in) sign_ins.push_back(sign_in_item(provider, credentials));
+    const Json* own = own_providers.if_contains(provider.id);
+    const bool has_own_key = own && find_member(*own, "apiKey") && !credentials.contains(provider.id);
+    if (!provider.accepts_api_key || has_own_key) continue;
+    const uint64_t count = std::max(count_of(counts, provider.id), count_of(built_in_counts, provider.id));
+    keys.push_back(key_item({provider.id, provider.display_name, count, signs_in}, credentials));
+  }
+  for (const auto& [provider, count] : counts)
+    if (!find_provider_info(provider) && !own_providers.contains(provider))
+      keys.push_back(key_item({provider, provider, count}, credentials));
+  return json_response({{"providers", sign_ins},
+                        {"oauthProviders", sign_ins},
+                        {"apiKeyProviders", std::move(keys)},
+                        {"providerNames", to_json(provider_names(counts, own_providers))}});
+}
+
+struct ApiKeyBody {
+  std::optional<std::string> api_key;
+  std::optional<std::string> key;
+  static const std::array<Field, 2> fields;
+};
+constexpr std::array<Field, 2> ApiKeyBody::fields{field<&ApiKeyBody::api_key>("apiKey"),
+                                                  field<&ApiKeyBody::key>("key")};
+
+http::Response answer_change(AppState& state, const Result<>& changed) {
+  if (!changed) return internal_error_response(changed.error());
+  state.model_lists.invalidate();
+  return json_response({{"ok", true}});
+}
+
+http::Response set_provider_api_key(AppState& state, http::Request& request) {
+  const auto body = TRY_OR_ANSWER(http::read_body<ApiKeyBody>(request));
+  const std::string key = body.api_key ? *body.api_key : body.key.value_or("");
+  if (trim(key).empty()) return json_error_response(400, "apiKey is required");
+  return answer_change(state, save_api_key(state.paths, request.parameters[0], key));
+}
+
+http::Response remove_provider_credential(AppState& state, http::Request& request) {
+  return answer_change(state, remove_credential(state.paths, request.parameters[0]));
+}
+
 constexpr Route rows[] = {
-    {"GET", "/api/auth/providers", not_built},
+    {"GET", "/api/auth/providers", list_auth_providers},
     {"GET", "/api/auth/login/{provider}", not_built},
     {"POST", "/api/auth/login/{provider}", not_built},
-    {"POST", "/api/auth/logout/{provider}", not_built},
-    {"POST", "/api/auth/api-key/{provider}", not_built},
-    {"DELETE", "/api/auth/api-key/{provider}", not_built},
+    {"POST", "/api/auth/logout/{provider}", remove_provider_credential},
+    {"POST", "/api/auth/api-key/{provider}", set_provider_api_key},
+    {"DELETE", "/api/auth/api-key/{provider}", remove_provider_credential},
 };
 
 }  // namespace

@@ -232,7 +232,8 @@ std::string write_body(const Model& model, const ProviderContext& context, const
   return std::move(json.text());
 }
 
-// The base may end in a version, or name the whole endpoint.
+}  // namespace
+
 std::string completions_url(std::string_view base) {
   base = base.substr(0, base.find_last_not_of('/') + 1);
   constexpr std::string_view endpoint = "/chat/completions";
@@ -243,8 +244,6 @@ std::string completions_url(std::string_view base) {
       last.size() >= 2 && last[0] == 'v' && is_digit(last[1]) && sanitize_call_id(last) == last;
   return fmt::format("{}{}{}", base, versioned ? "" : "/v1", endpoint);
 }
-
-}  // namespace
 
 Result<http::ClientRequest> make_completions_request(const HttpProviderSettings& settings, const Model& model,
                                                      const ProviderContext& context,

@@ -6,6 +6,9 @@
 
 namespace corvid::openai {
 
+/// Where requests go. The base may end in a version, or name the whole endpoint.
+std::string completions_url(std::string_view base);
+
 /// Written straight from the conversation. The error says what is missing.
 Result<http::ClientRequest> make_completions_request(const HttpProviderSettings& settings, const Model& model,
                                                      const ProviderContext& context,

@@ -64,12 +64,12 @@ std::string write_body(const Model& model, const ProviderContext& context, const
   return std::move(json.text());
 }
 
+}  // namespace
+
 std::string responses_url(std::string_view base) {
   base = base.substr(0, base.find_last_not_of('/') + 1);
   return fmt::format("{}{}/responses", base, base.ends_with("/v1") ? "" : "/v1");
 }
-
-}  // namespace
 
 TextTools find_text_tools(const Model& model, const std::vector<Tool>& tools) {
   const bool supported =

@@ -1,0 +1,39 @@
+// With which key a provider is asked: that of models.json, else of auth.json, else of the environment.
+//
+// Keys stay secret: put none, nor what a key command prints, into a log, an error or an answer.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "core/paths.h"
+
+namespace corvid {
+
+std::string auth_json_path(const AgentPaths& paths);
+/// Provider ids with their credentials; empty when the file is missing or damaged.
+JsonObject load_credentials(const AgentPaths& paths);
+
+/// Letters, digits and "_", not beginning with a digit.
+bool is_env_var_name(std::string_view name);
+
+/// The key that a configured text stands for: the output of a "!command", else the text with "$NAME"
+/// and "${NAME}" filled in. Nothing when the command fails or a variable is unset. A command runs
+/// once in the life of the process and is waited for, at most 10 seconds.
+std::optional<std::string> resolve_api_key_value(std::string_view text);
+
+/// Whether the environment names a credential, even an empty one.
+bool provider_has_env_credentials(std::string_view provider);
+/// The key that a provider has, wherever it comes from. Reads the files anew.
+std::optional<std::string> provider_api_key(const AgentPaths& paths, std::string_view provider);
+
+/// Whether a credential of auth.json holds a key that resolves to nothing.
+bool is_unresolved_api_key(const Json& credential);
+
+// Changes of auth.json keep all other credentials. A damaged file is an error that names it.
+Result<> save_api_key(const AgentPaths& paths, const std::string& provider, const std::string& key);
+Result<> remove_credential(const AgentPaths& paths, const std::string& provider);
+
+}  // namespace corvid

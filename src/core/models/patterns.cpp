@@ -1,0 +1,69 @@
+#include "core/models/patterns.h"
+
+#include <algorithm>
+
+namespace corvid {
+
+ModelPattern::ModelPattern(std::string_view text) : excludes_(text.starts_with('!')) {
+  text.remove_prefix(std::min(text.find_first_not_of('!'), text.size()));
+  if (const size_t colon = text.rfind(':'); colon != std::string_view::npos) {
+    thinking_level_ = enum_value<ThinkingLevel>(text.substr(colon + 1));
+    if (thinking_level_) text = text.substr(0, colon);
+  }
+  key_ = text;
+  if (text.find_first_of("*?[{") == std::string_view::npos) return;
+  if (auto glob = Glob::compile(text)) glob_ = *std::move(glob);
+}
+
+bool ModelPattern::matches(std::string_view key) const {
+  return key == key_ || (glob_ && glob_->matches(key));
+}
+
+std::set<std::string> apply_model_patterns(const Patterns& patterns, const ModelKeys& keys) {
+  const std::vector<ModelPattern> compiled(patterns.begin(), patterns.end());
+  const bool includes_all = std::ranges::all_of(compiled, &ModelPattern::excludes);
+  std::set<std::string> selected;
+  for (const std::string& key : keys) {
+    bool included = includes_all, excluded = false;
+    for (const ModelPattern& pattern : compiled)
+      if (pattern.matches(key)) (pattern.excludes() ? excluded : included) = true;
+    if (included && !excluded) selected.insert(key);
+  }
+  return selected;
+}
+
+std::map<std::string, ThinkingLevel> pattern_thinking_levels(const Patterns& patterns,
+                                                             const ModelKeys& keys) {
+  std::map<std::string, ThinkingLevel> levels;
+  for (const std::string& text : patterns) {
+    const ModelPattern pattern(text);
+    if (pattern.excludes() || !pattern.thinking_level()) continue;
+    for (const std::string& key : keys)
+      if (pattern.matches(key)) levels[key] = *pattern.thinking_level();
+  }
+  return levels;
+}
+
+Patterns stale_patterns(const Patterns& patterns, const ModelKeys& keys) {
+  Patterns stale;
+  for (const std::string& text : patterns) {
+    const ModelPattern pattern(text);
+    if (std::ranges::none_of(keys, [&](const std::string& key) { return pattern.matches(key); }))
+      stale.push_back(text);
+  }
+  return stale;
+}
+
+Patterns render_enabled_models(const std::set<std::string>& selected, const ModelKeys& keys,
+                               const std::map<std::string, ThinkingLevel>& levels) {
+  if (selected.size() == keys.size()) return {};
+  if (selected.empty()) return {"!*"};  // an empty list would mean all
+  Patterns patterns;
+  for (const std::string& key : selected) {
+    const auto level = levels.find(key);
+    patterns.push_back(level == levels.end() ? key : fmt::format("{}:{}", key, enum_text(level->second)));
+  }
+  return patterns;
+}
+
+}  // namespace corvid

@@ -1,0 +1,48 @@
+// The patterns of the setting enabledModels: "openai/*", "!openai/gpt-4*", "*/opus:high".
+//
+// A pattern is a "provider/id", or a glob of such; "!" before it excludes what it matches, and a
+// thinking level after it is preferred for these models.
+#pragma once
+
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "ai/model.h"
+#include "base/glob.h"
+
+namespace corvid {
+
+class ModelPattern {
+ public:
+  explicit ModelPattern(std::string_view text);
+
+  bool excludes() const { return excludes_; }
+  std::optional<ThinkingLevel> thinking_level() const { return thinking_level_; }
+  bool matches(std::string_view key) const;
+
+ private:
+  bool excludes_;
+  std::optional<ThinkingLevel> thinking_level_;
+  std::string key_;
+  std::optional<Glob> glob_;
+};
+
+using Patterns = std::vector<std::string>;
+using ModelKeys = std::vector<std::string>;
+
+/// Those of the keys that the patterns select. Without any that includes, all are there to exclude from.
+std::set<std::string> apply_model_patterns(const Patterns& patterns, const ModelKeys& keys);
+/// The levels that patterns give to keys; a later pattern counts before an earlier one.
+std::map<std::string, ThinkingLevel> pattern_thinking_levels(const Patterns& patterns, const ModelKeys& keys);
+/// Patterns that match none of the keys, in their order.
+Patterns stale_patterns(const Patterns& patterns, const ModelKeys& keys);
+
+/// The patterns to store for a selection out of `keys`. All of them need none.
+Patterns render_enabled_models(const std::set<std::string>& selected, const ModelKeys& keys,
+                               const std::map<std::string, ThinkingLevel>& levels);
+
+}  // namespace corvid

@@ -1,0 +1,149 @@
+#include "core/models/provider_requests.h"
+
+#include <algorithm>
+
+#include "ai/providers/openai/completions_request.h"
+#include "ai/providers/openai/responses_request.h"
+#include "base/text.h"
+#include "http/client.h"
+#include "http/proxy.h"
+#include "http/wire.h"
+
+namespace corvid {
+
+constexpr std::array<Field, 4> ConnectionTest::fields{
+    field<&ConnectionTest::ok>("ok"),
+    field<&ConnectionTest::latency_ms>("latencyMs"),
+    field<&ConnectionTest::status>("status"),
+    field<&ConnectionTest::response_text>("responseText"),
+};
+
+namespace {
+
+struct Answer {
+  int status;
+  std::string text;
+  std::string url;
+
+  bool ok() const { return status >= 200 && status < 300; }
+};
+
+std::string without_slashes(std::string_view url) {
+  return std::string(url.substr(0, url.find_last_not_of('/') + 1));
+}
+
+http::Headers credential_headers(const ProviderConnection& connection) {
+  http::Headers headers{{"Accept", "application/json"}};
+  if (!connection.key) return headers;
+  if (connection.api == model_api::anthropic_messages) {
+    headers.add("x-api-key", *connection.key);
+    headers.add("anthropic-version", "2023-06-01");
+  } else if (connection.api == "google-generative-ai") {
+    headers.add("x-goog-api-key", *connection.key);
+  } else {
+    headers.add("Authorization", "Bearer " + *connection.key);
+  }
+  return headers;
+}
+
+// Services repeat a refused key in their answers. Short ones are no secrets but words such as "none".
+std::string without_key(std::string text, const std::optional<std::string>& key) {
+  return key && key->size() >= 8 ? replace_all(std::move(text), *key, "***") : text;
+}
+
+Result<Answer> ask(http::ClientRequest request, const ProviderConnection& connection,
+                   const CancelToken& cancel) {
+  constexpr size_t limit = 32 << 20;
+  request.headers = credential_headers(connection);
+  if (request.body) request.headers.add("Content-Type", "application/json");
+  http::ensure_user_agent_header(request.headers);
+  const std::string url = request.url;
+  http::ClientResponse response = TRY(http::send(std::move(request), cancel));
+  const auto body = response.read_all(limit);
+  return Answer{response.status(), without_key(to_utf8(body.value_or("")), connection.key), url};
+}
+
+bool lists_models(const Json& answer) {
+  const auto has_items = [](const Json& value) {
+    return (value.is_array() && !value.get_array().empty()) ||
+           (value.is_object() && !value.get_object().empty());
+  };
+  if (answer.is_array()) return has_items(answer);
+  return std::ranges::any_of(std::array{"data", "models", "results", "items"}, [&](const char* key) {
+    const Json* list = find_member(answer, key);
+    return list && has_items(*list);
+  });
+}
+
+/// A short question, in the form that one address takes.
+struct Question {
+  std::string url;
+  Json body;
+};
+
+constexpr std::string_view question_text = "Reply with OK only.";
+
+Json chat_question(std::string_view model) {
+  return {{"model", model},
+          {"max_tokens", 16},
+          {"messages", JsonArray{Json{{"role", "user"}, {"content", question_text}}}}};
+}
+
+Question usual_question(const ProviderConnection& connection, std::string_view model) {
+  const bool anthropic = connection.api == model_api::anthropic_messages;
+  return {without_slashes(connection.base_url) + (anthropic ? "/v1/messages" : "/v1/chat/completions"),
+          chat_question(model)};
+}
+
+// As a session would ask.
+Question session_question(const ProviderConnection& connection, std::string_view model) {
+  if (connection.api == model_api::anthropic_messages) return usual_question(connection, model);
+  if (connection.api == model_api::openai_responses)
+    return {openai::responses_url(connection.base_url),
+            {{"model", model}, {"max_output_tokens", 16}, {"input", question_text}}};
+  return {openai::completions_url(connection.base_url), chat_question(model)};
+}
+
+}  // namespace
+
+Result<ModelListing> fetch_model_listing(const ProviderConnection& connection, const CancelToken& cancel) {
+  const std::string base = without_slashes(connection.base_url);
+  const bool versioned = base.ends_with("/v1");
+  Answer answer = TRY(ask({.url = base + (versioned ? "/models" : "/v1/models")}, connection, cancel));
+  if (answer.status == 404) {
+    const std::string other = versioned ? base.substr(0, base.size() - 3) : base;
+    auto second = ask({.url = other + "/models"}, connection, cancel);
+    if (second && second->ok()) answer = *std::move(second);
+  }
+  if (!answer.ok())
+    return fail("Upstream returned HTTP {} {}: {}", answer.status, http::status_reason(answer.status),
+                first_bytes(answer.text, 500));
+  auto listing = parse_json(answer.text);
+  if (!listing) return fail("Upstream model list was not valid JSON");
+  if (!lists_models(*listing)) return fail("No models found in the upstream response");
+  return ModelListing{*std::move(listing), std::move(answer.url)};
+}
+
+Result<ConnectionTest> test_model(const ProviderConnection& connection, std::string_view model,
+                                  const CancelToken& cancel) {
+  using Clock = std::chrono::steady_clock;
+  const auto start = Clock::now();
+  const auto put = [&](const Question& question) {
+    const auto left = std::chrono::seconds(20) - (Clock::now() - start);
+    return ask({.method = "POST",
+                .url = question.url,
+                .body = std::make_shared<const std::string>(write_json(question.body)),
+                .total_timeout = std::chrono::ceil<std::chrono::milliseconds>(left)},
+               connection, cancel);
+  };
+  const Question usual = usual_question(connection, model);
+  Answer answer = TRY(put(usual));
+  if (const Question again = session_question(connection, model);
+      answer.status == 404 && again.url != usual.url)
+    answer = TRY(put(again));
+  const auto latency = std::chrono::floor<std::chrono::milliseconds>(Clock::now() - start);
+  return ConnectionTest{answer.ok(), latency.count(), answer.status,
+                        std::string(first_chars(answer.text, 300))};
+}
+
+}  // namespace corvid

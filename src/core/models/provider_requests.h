@@ -1,0 +1,29 @@
+// Asks a provider which models it has, and whether one of them answers.
+//
+// No redirect is followed, since it could carry the key to another host, and no answer repeats the key.
+#pragma once
+
+#include "base/cancel.h"
+#include "core/models/registry.h"
+
+namespace corvid {
+
+struct ModelListing {
+  Json answer;  // as it came
+  std::string endpoint;
+};
+/// Fails in a sentence when there is no list of models at the address.
+Result<ModelListing> fetch_model_listing(const ProviderConnection& connection, const CancelToken& cancel);
+
+struct ConnectionTest {
+  bool ok = false;
+  int64_t latency_ms = 0;
+  int64_t status = 0;
+  std::string response_text;  // its beginning
+  static const std::array<Field, 4> fields;
+};
+/// Has the model answer a short question. Takes 20 seconds at most.
+Result<ConnectionTest> test_model(const ProviderConnection& connection, std::string_view model,
+                                  const CancelToken& cancel);
+
+}  // namespace corvid

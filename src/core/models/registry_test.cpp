@@ -1,0 +1,111 @@
+#include "core/models/registry.h"
+
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+
+#include "core/models/custom_providers.h"
+#include "core/models/patterns.h"
+#include "os/file.h"
+#include "os/temporary_folder.h"
+
+namespace corvid {
+namespace {
+
+using testing::ElementsAre;
+
+struct RegistryTest : testing::Test {
+  const TemporaryFolder folder;
+  const AgentPaths paths{.agent_dir = folder.path()};
+
+  void write(std::string_view file, std::string_view text) const {
+    ASSERT_TRUE(write_file(folder / file, text));
+  }
+  static std::vector<std::string> ids(const ModelStore& store) {
+    std::vector<std::string> ids;
+    for (const ModelListEntry& model : store.models) ids.push_back(model.provider + "/" + model.id);
+    return ids;
+  }
+};
+
+TEST_F(RegistryTest, ListsWhatCanBeUsed) {
+  write("models.json", R"({"providers": {  // a comment
+      "local": {"name": " Mine ", "baseUrl": "http://h/v1", "apiKey": "$CORVID_TEST_UNSET", "models": [
+        {"id": "z", "name": "A", "reasoning": true, "thinkingLevelMap": {"max": "m", "low": null}},
+        {"id": "b", "contextWindow": 7}]},
+      "keyless": {"models": [{"id": "m"}]},
+      "single": {"models": [{"id": "m", "apiKey": "its own"}]},
+      "stored": {"models": [{"id": "m"}, {"id": "n"}]}}})");
+  write("auth.json", R"({"stored": {}})");
+  write("settings.json", R"({"enabledModels": ["local/*:high", "stored/m"], "defaultProvider": "stored",
+      "defaultModel": "n"})");
+
+  const auto [enabled, all] = load_model_stores(paths);
+  EXPECT_THAT(ids(all), ElementsAre("local/z", "local/b", "single/m", "stored/m", "stored/n"));
+  EXPECT_EQ(all.default_model.value().id, "n");
+  EXPECT_THAT(ids(enabled), ElementsAre("local/z", "local/b", "stored/m"));
+  EXPECT_EQ(
+      write_json(to_json(enabled)),
+      R"({"models":{"local:b":"b","local:z":"A","stored:m":"m"},"modelList":[)"
+      R"({"id":"z","name":"A","provider":"local","providerName":"Mine","input":["text"]},)"
+      R"({"id":"b","name":"b","provider":"local","providerName":"Mine","input":["text"],"contextWindow":7},)"
+      R"({"id":"m","name":"m","provider":"stored","providerName":"stored","input":["text"]}],)"
+      R"("defaultModel":{"provider":"local","modelId":"z"},"defaultThinkingLevel":"medium",)"
+      R"("savedDefaultThinkingLevel":null,"thinkingLevels":{"local:b":["off"],)"
+      R"("local:z":["off","minimal","medium","high","max"],"stored:m":["off"]},)"
+      R"("thinkingLevelMaps":{"local:z":{"low":null,"max":"m"}},)"
+      R"("thinkingLevelPins":{"local/b":"high","local/z":"high"},"isScoped":true})");
+
+  const auto model = resolve_model_reference(paths, "local", "b");
+  ASSERT_TRUE(model);
+  EXPECT_EQ(model->base_url, "http://h/v1");
+  EXPECT_EQ(model_api_key(paths, "local", "b"), std::nullopt);
+  EXPECT_EQ(model_api_key(paths, "single", "m"), "its own");
+  EXPECT_FALSE(resolve_model_reference(paths, "local", "y"));
+}
+
+TEST(ModelPatterns, SelectModels) {
+  const ModelKeys keys{"a/m", "a/n:1", "b/m"};
+  const struct {
+    Patterns patterns;
+    std::set<std::string> selected;
+  } cases[] = {
+      {{"a/*"}, {"a/m", "a/n:1"}},
+      {{"!a/*"}, {"b/m"}},
+      {{"a/*", "!a/*"}, {}},
+      {{"*:high", "!!b/m"}, {"a/m", "a/n:1"}},
+      {{"a/n:1:low"}, {"a/n:1"}},
+      {{"{a,b}/[m]"}, {"a/m", "b/m"}},
+      {{""}, {}},
+      {{"["}, {}},
+      {{"!*"}, {}},
+  };
+  for (const auto& row : cases) EXPECT_EQ(apply_model_patterns(row.patterns, keys), row.selected);
+
+  const auto levels = pattern_thinking_levels({"*:high", "a/n:1:low", "!b/m:max"}, keys);
+  EXPECT_THAT(render_enabled_models({"a/m", "a/n:1"}, keys, levels), ElementsAre("a/m:high", "a/n:1:low"));
+  EXPECT_THAT(render_enabled_models({"a/m", "a/n:1", "b/m"}, keys, levels), ElementsAre());
+  EXPECT_THAT(render_enabled_models({}, keys, levels), ElementsAre("!*"));
+  EXPECT_THAT(stale_patterns({"a/*", "c/*:low", "!x"}, keys), ElementsAre("c/*:low", "!x"));
+}
+
+TEST(ImageSizeLimits, ArePositiveWholeNumbers) {
+  const auto check = [](std::string_view id, std::string_view limit) {
+    return check_image_size_limits(
+        parse_json(
+            fmt::format(R"({{"providers":{{"p":{{"models":[{{"id":{},"inputLimits":{{"images":{{"resize":)"
+                        R"({{"maxBytes":{}}}}}}}}}]}}}}}})",
+                        id, limit))
+            .value());
+  };
+  for (const char* good : {"512", R"(" 512 ")", "9007199254740991"})
+    EXPECT_EQ(check(R"("m")", good), std::nullopt) << good;
+  for (const char* bad : {"0", "-1", "1.5", "true", R"("+5")", R"("5k")", R"("")", "9007199254740992"})
+    EXPECT_EQ(check(R"("m")", bad), "Image size limit of p/m must be a positive whole number of bytes")
+        << bad;
+  EXPECT_EQ(check("1", "0"), "Image size limit of p/? must be a positive whole number of bytes");
+  EXPECT_EQ(check(R"(" ")", "0"), std::nullopt);
+}
+
+}  // namespace
+}  // namespace corvid

@@ -1,0 +1,67 @@
+#include "core/transcript_notices.h"
+
+#include <gmock/gmock.h>
+
+namespace corvid {
+namespace {
+
+constexpr NoticeSwitches all_on{true, true, true, true};
+
+JsonArray read(std::string_view json) {
+  return parse_json(json).value().get_array();
+}
+
+std::string notices_of(const TranscriptNotices& notices, const std::string& id) {
+  const auto own = notices.find(id);
+  return own == notices.end() ? "" : write_json(own->second);
+}
+
+TEST(TranscriptNotices, SayWhatHappened) {
+  const JsonArray entries = read(R"([
+    {"id": "u", "type": "message", "message": {"role": "user"}},
+    {"id": "a", "parentId": "u", "type": "message", "message": {"role": "assistant", "provider": "p", "model": "m",
+      "timestamp": 0, "usage": {"input": 0, "output": 1, "cacheRead": 0, "cacheWrite": 30000}}},
+    {"id": "t", "parentId": "a", "type": "message", "message": {"role": "toolResult"}},
+    {"id": "w", "parentId": "t", "type": "usage", "kind": "cache_warm", "note": "n", "usage": {"cost": {"total": 0.5}}},
+    {"id": "b", "parentId": "t", "type": "message", "message": {"role": "assistant", "provider": "p", "model": "m",
+      "timestamp": 330000, "usage": {"input": 30000, "output": 1, "cacheRead": 0, "cacheWrite": 0, "cost": {"input": 3}},
+      "diagnostics": [{"type": "anthropic_input_transformations", "details": {"transformations": [
+        {"type": "thinking_dropped", "reason": "r"}, {"type": "thinking_dropped", "reason": "r"}, {"type": "x"}]}}]}},
+    {"id": "c", "parentId": "b", "type": "compaction", "usage": {"input": 1, "output": 2, "cost": {"total": 0.25}}},
+    {"id": "d", "parentId": "c", "type": "message", "message": {"role": "assistant", "provider": "p", "model": "m",
+      "usage": {"input": 90000, "output": 1, "cacheRead": 0, "cacheWrite": 0},
+      "diagnostics": [{"type": "anthropic_input_transformations", "details": {"transformations": [
+        {"type": "thinking_dropped"}]}}]}}])");
+  const auto notices = compute_transcript_notices(entries, "d", all_on);
+  EXPECT_EQ(notices.size(), 2);
+  EXPECT_EQ(notices_of(notices, "b"),
+            R"([{"kind":"cache_miss","missedTokens":30000,"missedCost":3.0,"idleMinutes":6},)"
+            R"({"kind":"reasoning_dropped","provider":"anthropic","count":2,"reasons":["r"]}])");
+  EXPECT_EQ(notices_of(notices, "c"),
+            R"([{"kind":"summary_cost","source":"compaction","tokens":3,"cost":0.25}])");
+  EXPECT_EQ(notices_of(compute_transcript_notices(entries, "w", all_on), "a"),
+            R"([{"kind":"cache_warm","cost":0.5,"note":"n"}])");
+  EXPECT_TRUE(compute_transcript_notices(entries, "w", {}).empty());
+
+  const std::span before(entries.data(), 4);
+  EXPECT_EQ(write_json(compute_live_transcript_notices(before, entries[4].at("message"), all_on)),
+            notices_of(notices, "b"));
+}
+
+TEST(TranscriptNotices, TakeLongChainsAndCircles) {
+  JsonArray entries = read(R"([{"id": "x", "parentId": "y", "type": "usage", "kind": "cache_warm"},
+                               {"id": "y", "parentId": "x", "type": "usage", "kind": "cache_warm"},
+                               {"id": "0", "type": "compaction"}])");
+  constexpr int count = 100'000;
+  for (int i = 1; i < count; ++i)
+    entries.push_back(JsonObject{{"id", std::to_string(i)},
+                                 {"parentId", std::to_string(i - 1)},
+                                 {"type", "usage"},
+                                 {"kind", "cache_warm"}});
+  const auto notices = compute_transcript_notices(entries, std::nullopt, all_on);
+  ASSERT_EQ(notices.size(), 1);
+  EXPECT_EQ(notices.at("0").size(), count - 1);
+}
+
+}  // namespace
+}  // namespace corvid
