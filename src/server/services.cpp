@@ -4,11 +4,13 @@
 
 #include "base/text.h"
 #include "base/time.h"
+#include "core/agent/registry.h"
 #include "core/settings/proxy.h"
 #include "os/env_text.h"
 #include "os/file.h"
 #include "server/command_line.h"
 #include "server/state.h"
+#include "server/stream/hub.h"
 
 namespace corvid::server {
 namespace {
@@ -52,15 +54,35 @@ Result<> start_clocks(AppState& state, const Cli&) {
   return {};
 }
 
+Result<> open_agent_sessions(AppState& state, const Cli&) {
+  state.agents = std::make_unique<AgentSessionRegistry>(state.paths, state.workspace_roots);
+  state.streams = std::make_unique<StreamHub>(read_ring_budgets());
+  return {};
+}
+
+std::vector<std::string> close_idle_agent_sessions(AppState& state, std::chrono::milliseconds timeout) {
+  return state.agents->remove_idle(timeout);
+}
+
+void say_goodbye_to_streams(AppState& state) {
+  state.streams->shut_down();
+}
+
+void abort_agents(AppState& state) {
+  state.agents->abort_all();
+}
+
 constexpr StartStep start[] = {
-    choose_console_files, open_agent_directory, read_access_settings,
-    read_idle_timeout,    take_up_proxy,        start_clocks,
+    choose_console_files, open_agent_directory, read_access_settings, read_idle_timeout,
+    take_up_proxy,        start_clocks,         open_agent_sessions,
 };
+constexpr IdleSweep sweeps[] = {close_idle_agent_sessions};
+constexpr ShutdownStep shutdown[] = {say_goodbye_to_streams, abort_agents};
 
 }  // namespace
 
 const std::span<const StartStep> start_steps = start;
-const std::span<const IdleSweep> idle_sweeps;
-const std::span<const ShutdownStep> shutdown_steps;
+const std::span<const IdleSweep> idle_sweeps = sweeps;
+const std::span<const ShutdownStep> shutdown_steps = shutdown;
 
 }  // namespace corvid::server

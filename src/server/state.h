@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -15,11 +16,20 @@
 #include "server/model_lists.h"
 #include "server/web_assets.h"
 
+namespace corvid {
+class AgentSessionRegistry;  // core/agent/registry.h
+}
+
 namespace corvid::server {
+
+class StreamHub;  // server/stream/hub.h
 
 /// Filled by the steps of the start, then alive until the process ends. Members change afterwards
 /// only when they have a lock of their own or are atomic.
 struct AppState {
+  AppState();
+  ~AppState();
+
   AgentPaths paths;
   /// The secret of the login cookie: it must stand in no log and in no answer's body.
   std::string instance_id = random_uuid();
@@ -33,6 +43,8 @@ struct AppState {
   int64_t started_at_ms = 0;
   std::chrono::milliseconds idle_timeout{0};  // 0: idle sessions stay open
   std::atomic<uint16_t> port = 0;             // the listening socket's, once it is bound
+  std::unique_ptr<AgentSessionRegistry> agents;
+  std::unique_ptr<StreamHub> streams;
 };
 
 }  // namespace corvid::server

@@ -55,6 +55,8 @@ struct Program::Impl {
   bool ended = false;
   TaskGroup tasks;
 
+  std::string agent_directory;
+
   void start(const ProgramOptions& options);
   std::string printed() const {
     return output.with([](const std::string& text) { return text; });
@@ -64,9 +66,10 @@ struct Program::Impl {
 
 void Program::Impl::start(const ProgramOptions& options) {
   const std::string home = folder / "home";
+  agent_directory = options.agent_directory.empty() ? folder / "agent" : options.agent_directory;
   create_folders(home).value();
   ProcessCommand command{.program = parent_path(absolute_normalized_path("/proc/self/exe")) + "/corvid",
-                         .arguments = {"--port", "0", "--agent-dir", folder / "agent"},
+                         .arguments = {"--port", "0", "--agent-dir", agent_directory},
                          .directory = home,
                          .environment = clean_environment(home, options.environment)};
   std::ranges::copy(options.arguments, std::back_inserter(command.arguments));
@@ -169,7 +172,7 @@ std::string Program::home() const {
   return impl_->folder / "home";
 }
 std::string Program::agent_directory() const {
-  return impl_->folder / "agent";
+  return impl_->agent_directory;
 }
 std::string Program::output() const {
   return impl_->printed();

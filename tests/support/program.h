@@ -17,6 +17,8 @@ struct ProgramOptions {
   std::vector<std::string> arguments;
   /// Added to a clean environment, which has little but PATH and HOME.
   Environment environment;
+  /// For programs that follow one another. Without it each has its own.
+  std::string agent_directory;
 };
 
 struct Answer {

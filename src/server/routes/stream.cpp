@@ -1,10 +1,60 @@
+// The socket over which a page follows all that it shows.
+#include "http/query.h"
+#include "http/websocket.h"
 #include "server/routes/routes.h"
+#include "server/stream/connection.h"
+#include "server/stream/hub.h"
 
 namespace corvid::server {
 namespace {
 
+struct StreamQuery {
+  std::optional<std::string> holder;  // the page's own name for itself
+  static const std::array<Field, 1> fields;
+};
+constexpr std::array<Field, 1> StreamQuery::fields{field<&StreamQuery::holder>("holder")};
+
+bool is_holder(std::string_view text) {
+  constexpr std::string_view allowed = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_";
+  return !text.empty() && text.size() <= 64 && text.find_first_not_of(allowed) == std::string_view::npos;
+}
+
+// Counts a connection for as long as anyone may serve it: the upgrade can still fail.
+struct Registration {
+  StreamHub& hub;
+  uint64_t connection;
+  std::shared_ptr<Outbox> outbox;
+
+  Registration(StreamHub& hub, uint64_t connection, std::shared_ptr<Outbox> outbox)
+      : hub(hub), connection(connection), outbox(std::move(outbox)) {}
+  Registration(const Registration&) = delete;
+  ~Registration() { hub.disconnect(connection); }
+};
+
+http::Response open_stream(AppState& state, http::Request& request) {
+  if (auto refused = http::refuse_upgrade(request)) return *std::move(refused);
+  StreamQuery query = TRY_OR_ANSWER(http::read_query<StreamQuery>(request));
+  if (query.holder && !is_holder(*query.holder)) query.holder.reset();
+
+  const auto outbox = std::make_shared<Outbox>();
+  const auto connection = state.streams->connect({.holder = query.holder}, outbox);
+  if (!connection) {
+    http::Response response = json_response(
+        JsonObject{{"error", "Too many stream connections for this page"}, {"code", "too_many_streams"}});
+    response.status = 429;
+    return response;
+  }
+  const auto registration = std::make_shared<Registration>(*state.streams, *connection, outbox);
+  return {.body = http::WebSocketBody{
+              .serve =
+                  [&state, registration, gone = request.gone](http::WebSocket& socket) {
+                    serve_stream_client(state, socket, registration->connection, registration->outbox, gone);
+                  },
+              .message_limit = max_client_frame}};
+}
+
 constexpr Route rows[] = {
-    {"GET", "/api/stream", not_built},
+    {"GET", "/api/stream", open_stream},
 };
 
 }  // namespace

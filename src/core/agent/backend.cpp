@@ -1,0 +1,202 @@
+#include "core/agent/backend.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/time.h"
+#include "core/agent/session_model.h"
+#include "core/agent/session_records.h"
+#include "core/settings/tools.h"
+#include "core/system_prompt.h"
+#include "harness/create.h"
+#include "harness/session/durable_store.h"
+#include "tools/builtin_tool.h"
+
+namespace corvid {
+namespace {
+
+Json texts_json(const std::vector<std::string>& texts) {
+  return JsonArray(texts.begin(), texts.end());
+}
+
+SharedMessage user_message(const std::string& text, std::vector<ImageContent> images) {
+  std::vector<Content> content{TextContent{.text = text}};
+  std::ranges::move(images, std::back_inserter(content));
+  return std::make_shared<const AgentMessage>(
+      UserMessage{.content = std::move(content), .timestamp = now_ms()});
+}
+
+// The model that the conversation used last, if it is still there.
+std::optional<Model> choose_model(const AgentPaths& paths, const SessionStorage& session) {
+  const auto context = session.branch_context();
+  if (context && context->model)
+    if (auto model = find_model(paths, context->model->provider, context->model->model_id)) return model;
+  return find_default_model(paths);
+}
+
+std::string choose_thinking_level(const AgentPaths& paths, const SessionStorage& session) {
+  const auto entries = session.list_branch_entries({.type = EntryType::thinking_level_change, .limit = 1});
+  if (entries && !entries->empty()) return entries->front()->as<ThinkingLevelEntry>()->thinking_level;
+  return load_settings(paths).default_thinking_level.value_or(usual_thinking_level);
+}
+
+std::vector<std::string> choose_tools(const AgentPaths& paths, const std::string& cwd,
+                                      const SessionStorage& session, const std::vector<SharedTool>& tools) {
+  auto names = read_tool_selection(session);
+  if (!names) names = load_default_tools(paths, cwd);
+  std::erase_if(*names, [&](const std::string& name) {
+    return std::ranges::none_of(tools, [&](const SharedTool& tool) { return tool->name() == name; });
+  });
+  return *std::move(names);
+}
+
+}  // namespace
+
+Result<std::unique_ptr<NativeBackend>> NativeBackend::start(SessionPlace place,
+                                                            BackendSurroundings surroundings,
+                                                            const std::optional<Model>& preferred) {
+  std::unique_ptr<NativeBackend> backend(new NativeBackend(std::move(place), std::move(surroundings)));
+  TRY(backend->assemble(preferred));
+  return backend;
+}
+
+NativeBackend::~NativeBackend() {
+  close();
+}
+
+Result<> NativeBackend::assemble(const std::optional<Model>& preferred) {
+  const SessionHandle session = TRY(open_durable_session_store(around_.paths.sessions_dir, place_.file));
+  auto model = preferred ? preferred : choose_model(around_.paths, *session);
+  if (!model) return fail("No model selected. Configure a provider in Settings › Models.");
+  around_.events->begin_backend();
+  harness_ = TRY(
+      create_agent_harness({.session = session,
+                            .settings = collect_settings(*session, *std::move(model)),
+                            .queue_modes = load_settings(around_.paths, place_.cwd).queue_modes,
+                            .sinks = {.events = [this](const AgentEvent& event) { handle_event(event); }}}));
+  return {};
+}
+
+HarnessSettings NativeBackend::collect_settings(const SessionStorage& session, Model model) {
+  const Settings user = load_settings(around_.paths, place_.cwd);
+  std::vector<SharedTool> tools =
+      new_builtin_tools({.env = std::make_shared<HarnessEnv>(place_.cwd, around_.workspace_roots)});
+  const std::vector<std::string> active = choose_tools(around_.paths, place_.cwd, session, tools);
+  const std::string level = choose_thinking_level(around_.paths, session);
+  set_thinking_level_name(level);
+  const std::string provider = model.provider;
+  return {
+      .model = std::move(model),
+      .thinking_level = enum_value<ThinkingLevel>(level).value_or(ThinkingLevel::off),
+      .providers = {new_session_provider(around_.paths, provider)},
+      .stream = {.max_retries = user.request_max_retries, .max_retry_delay = user.request_max_retry_delay},
+      .system_prompt = build_system_prompt(around_.paths, place_.cwd, active),
+      .tools = std::move(tools),
+      .active_tool_names = encode_tool_selection(active),
+      .retry = user.retry,
+  };
+}
+
+Result<bool> NativeBackend::prompt(const std::string& text, std::vector<ImageContent> images,
+                                   QueueKind queue) {
+  {
+    const std::lock_guard lock(turnover_);
+    if (!busy_) {
+      start_run([this, text, images = std::move(images)] { return harness_->prompt(text, images); });
+      return false;
+    }
+    const SharedMessage message = user_message(text, std::move(images));
+    if (queue == QueueKind::steer)
+      TRY(harness_->steer(message));
+    else
+      TRY(harness_->follow_up(message));
+  }
+  publish_queues();
+  return true;
+}
+
+Result<RunOutcome> NativeBackend::deliver(SharedMessage message, const HarnessHandle::Delivery& delivery) {
+  const std::lock_guard lock(turnover_);
+  if (busy_ || !delivery.start_run) return harness_->submit_message(std::move(message), delivery);
+  start_run([this, message, delivery] { return harness_->submit_message(message, delivery); });
+  return RunOutcome{.end = RunEnd::completed};
+}
+
+bool NativeBackend::busy() const {
+  return busy_ || harness_->active_operation() == OperationKind::run;
+}
+
+// With turnover_ held.
+void NativeBackend::start_run(Run run) {
+  busy_ = true;
+  runs_.start("agent run", [this, run = std::move(run)] { run_to_end(run); });
+}
+
+void NativeBackend::run_to_end(const Run& run) {
+  Result<RunOutcome> outcome = run();
+  while (true) {
+    report_warnings();
+    if (shows_queued_) publish_queues();
+    {
+      const std::lock_guard lock(turnover_);
+      // What waits after an abort or a failure stays in sight, for the user to decide.
+      if (!outcome || outcome->end != RunEnd::completed || !has_queued_messages()) {
+        busy_ = false;
+        // Still under the lock, so that they stand before the events of the next run.
+        return report_end(outcome);
+      }
+    }
+    // Came in when the run had looked for the last time.
+    outcome = harness_->run_queued_messages();
+  }
+}
+
+bool NativeBackend::has_queued_messages() const {
+  const auto queued = harness_->queued_messages();
+  return queued && !(queued->steering.empty() && queued->follow_up.empty());
+}
+
+void NativeBackend::report_end(const Result<RunOutcome>& outcome) {
+  std::optional<std::string> error;
+  if (!outcome)
+    error = outcome.error().message;
+  else if (outcome->end == RunEnd::failed)
+    error = outcome->error ? outcome->error->message : "run failed";
+  const bool aborted = outcome ? outcome->end == RunEnd::aborted
+                               : outcome.error().kind == ErrorKind::cancelled || error->contains("abort");
+  if (error) publish({{"type", "prompt_error"}, {"errorMessage", *error}});
+  publish({{"type", "agent_settled"}, {"aborted", aborted}});
+  publish({{"type", "prompt_done"}, {"aborted", aborted}});
+}
+
+void NativeBackend::report_warnings() {
+  for (const HarnessWarning& warning : harness_->take_warnings()) {
+    log_warn("corvid_core::agent", warning.message, {{"session", place_.id}, {"subject", warning.subject}});
+    if (warning.unsent) publish({{"type", "prompt_error"}, {"errorMessage", warning.message}});
+  }
+}
+
+void NativeBackend::handle_event(const AgentEvent& event) {
+  around_.events->publish(event);
+  // A run has taken a message that waited.
+  const auto* start = std::get_if<MessageStartEvent>(&event);
+  if (start && harness_ && shows_queued_ && !std::holds_alternative<AssistantMessage>(*start->message))
+    publish_queues();
+}
+
+void NativeBackend::publish_queues() {
+  const auto queued = harness_->queued_messages();
+  if (!queued) return;
+  shows_queued_ = !(queued->steering.empty() && queued->follow_up.empty());
+  publish({{"type", "queue_update"},
+           {"steering", texts_json(queued->steering)},
+           {"followUp", texts_json(queued->follow_up)}});
+}
+
+void NativeBackend::close() {
+  runs_.cancel();
+  if (harness_) harness_->close();
+  runs_.wait();
+}
+
+}  // namespace corvid

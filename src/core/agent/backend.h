@@ -1,0 +1,97 @@
+// One session's agent at work in this process: its conversation, model and tools, and its runs.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/guarded.h"
+#include "base/task.h"
+#include "core/agent/events.h"
+#include "core/paths.h"
+#include "harness/handle.h"
+#include "os/allowed_roots.h"
+
+namespace corvid {
+
+/// What a session is, whether an agent works in it or not.
+struct SessionPlace {
+  std::string id;
+  std::string file;
+  std::string cwd;
+};
+
+struct BackendSurroundings {
+  const AgentPaths& paths;
+  AllowedRoots& workspace_roots;
+  std::shared_ptr<SessionEvents> events;
+};
+
+/// Commands work on it side by side, from any thread.
+class NativeBackend {
+ public:
+  /// Opens the conversation, which must have no other backend. Fails when there is no model for it:
+  /// neither `preferred`, nor the one used last, nor a default.
+  static Result<std::unique_ptr<NativeBackend>> start(SessionPlace place, BackendSurroundings surroundings,
+                                                      const std::optional<Model>& preferred);
+  ~NativeBackend();
+
+  const SessionPlace& place() const { return place_; }
+  const AgentPaths& paths() const { return around_.paths; }
+  HarnessHandle& harness() { return *harness_; }
+  const HarnessHandle& harness() const { return *harness_; }
+
+  /// Starts a run with the prompt, which goes on by itself, or queues it while one is active. False when
+  /// it started one. How a run ends is an event.
+  Result<bool> prompt(const std::string& text, std::vector<ImageContent> images, QueueKind queue);
+  /// Adds a message of the program's own in the same way.
+  Result<RunOutcome> deliver(SharedMessage message, const HarnessHandle::Delivery& delivery);
+  bool busy() const;
+
+  void publish(Json event) { around_.events->publish(SharedJson(std::move(event))); }
+  /// Tells which messages wait.
+  void publish_queues();
+
+  /// As the user named it, which may be no level that there is.
+  std::string thinking_level() const { return thinking_level_.with(std::identity()); }
+  void set_thinking_level_name(std::string level) {
+    thinking_level_.with([&](std::string& held) { held = std::move(level); });
+  }
+
+  /// Ends the active run with all that it has started, and refuses everything from then on. Returns when
+  /// nothing writes to the session any more.
+  void close();
+  /// Fires then.
+  const CancelToken& closing() const { return runs_.token(); }
+
+ private:
+  using Run = std::function<Result<RunOutcome>()>;
+
+  NativeBackend(SessionPlace place, BackendSurroundings surroundings)
+      : place_(std::move(place)), around_(std::move(surroundings)) {}
+  Result<> assemble(const std::optional<Model>& preferred);
+  HarnessSettings collect_settings(const SessionStorage& session, Model model);
+  void handle_event(const AgentEvent& event);
+  void start_run(Run run);
+  void run_to_end(const Run& run);
+  bool has_queued_messages() const;
+  void report_end(const Result<RunOutcome>& outcome);
+  void report_warnings();
+
+  const SessionPlace place_;
+  const BackendSurroundings around_;
+  Guarded<std::string> thinking_level_;
+  std::optional<HarnessHandle> harness_;  // there once assembled
+  // Held while a message is queued behind a run, and while a run looks for such at its end: none is left
+  // behind in between.
+  std::mutex turnover_;
+  std::atomic<bool> busy_ = false;
+  std::atomic<bool> shows_queued_ = false;  // the newest queue_update had messages
+  TaskGroup runs_;
+};
+
+}  // namespace corvid

@@ -1,0 +1,51 @@
+// What happens in an agent session, on its way to whoever watches it.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <variant>
+
+#include "agent/events.h"
+#include "base/queue.h"
+#include "base/shared_json.h"
+#include "base/task.h"
+
+namespace corvid {
+
+/// An event of a run, or one that is JSON from the start. It becomes JSON where someone reads it, so a
+/// session that nobody watches pays nothing.
+struct SessionEvent : std::variant<AgentEvent, SharedJson> {
+  using variant::variant;
+  Json to_json() const;
+};
+using SharedSessionEvent = std::shared_ptr<const SessionEvent>;
+
+/// The events of one session, whichever backend it has just now: readers stay when a backend goes, and
+/// hear "resync" when the next one comes. Keeps the newest 512 for slow readers. Any thread may call.
+class SessionEvents {
+ public:
+  using Reader = Broadcast<SharedSessionEvent>::Reader;
+
+  /// Once a reply is longer than 4 KiB, pieces of one block that come within 50 ms leave as one event:
+  /// each event shows the whole reply so far, and its cost must not grow with the square of its length.
+  void publish(SessionEvent event);
+  Reader subscribe() const { return channel_.subscribe(); }
+
+  /// A backend begins to publish here.
+  void begin_backend();
+
+ private:
+  void hold_back(MessageUpdateEvent update);
+  void send(SessionEvent event);
+  void send_waiting();
+
+  Broadcast<SharedSessionEvent> channel_{512};
+  std::mutex mutex_;  // keeps the events in order, so it is held while they are sent
+  std::optional<MessageUpdateEvent> waiting_;
+  bool leaves_soon_ = false;  // a task sends what waits
+  bool had_backend_ = false;
+  TaskGroup tasks_;
+};
+
+}  // namespace corvid

@@ -1,0 +1,58 @@
+#include "core/agent/session_model.h"
+
+#include "ai/providers/http_provider.h"
+#include "base/time.h"
+#include "core/models/registry.h"
+
+namespace corvid {
+namespace {
+
+class SessionProvider final : public ModelProvider {
+ public:
+  SessionProvider(const AgentPaths& paths, std::string name) : paths_(paths), name_(std::move(name)) {}
+
+  const std::string& name() const override { return name_; }
+  const std::vector<Model>& models() const override { return no_models_; }
+
+  AssistantEventStream stream(const Model& model, const ProviderContext& context,
+                              const StreamOptions& options) override {
+    const auto client = new_http_provider(model.api, {.name = name_});
+    if (!client) return refuse(model, options);
+    StreamOptions with_key = options;
+    if (auto key = model_api_key(paths_, name_, model.id)) with_key.api_key = std::move(key);
+    return client->stream(model, context, with_key);
+  }
+
+ private:
+  static AssistantEventStream refuse(const Model& model, const StreamOptions& options) {
+    const std::string reason =
+        fmt::format("{}/{} speaks \"{}\", which isn't supported", model.provider, model.id, model.api);
+    return start_assistant_event_stream(
+        "refused request", options.cancel, [model, reason](AssistantEventSender& sender) {
+          sender.push_event(terminal_event(new_failed_assistant_message(
+              model.api, model.provider, model.id, StopReason::error, reason, now_ms())));
+        });
+  }
+
+  const AgentPaths paths_;
+  const std::string name_;
+  const std::vector<Model> no_models_;
+};
+
+}  // namespace
+
+std::optional<Model> find_model(const AgentPaths& paths, std::string_view provider, std::string_view id) {
+  const auto definition = resolve_model_reference(paths, provider, id);
+  return definition ? std::optional(to_provider_model(*definition)) : std::nullopt;
+}
+
+std::optional<Model> find_default_model(const AgentPaths& paths) {
+  const auto choice = default_model(paths);
+  return choice ? find_model(paths, choice->provider, choice->id) : std::nullopt;
+}
+
+std::shared_ptr<ModelProvider> new_session_provider(const AgentPaths& paths, std::string name) {
+  return std::make_shared<SessionProvider>(paths, std::move(name));
+}
+
+}  // namespace corvid

@@ -1,0 +1,80 @@
+#include "core/agent/session_records.h"
+
+#include "harness/session_reader.h"
+
+namespace corvid {
+namespace {
+
+constexpr std::string_view backend_entry = "corvid:agent-backend";
+constexpr std::string_view tools_entry = "corvid:tool-selection";
+
+std::vector<std::string> texts_of(const JsonArray& list) {
+  std::vector<std::string> texts;
+  for (const Json& item : list)
+    if (item.is_string()) texts.emplace_back(item.get_string());
+  return texts;
+}
+
+}  // namespace
+
+std::string_view backend_display_name(AgentBackendKind kind) {
+  return kind == AgentBackendKind::rpc ? "标准 NIMBO (Node.js)" : "极速 NIMBO (QuickNimbo)";
+}
+
+Result<> record_session_backend(const std::string& file, AgentBackendKind kind) {
+  return append_session_entry(
+      file, "custom",
+      {{"customType", backend_entry},
+       {"data", {{"backend", enum_text(kind)}, {"label", backend_display_name(kind)}}}});
+}
+
+AgentBackendKind recorded_session_backend(const std::string& file) {
+  auto kind = AgentBackendKind::rpc;
+  auto reader = SessionReader::open(file);
+  if (!reader) return kind;
+  while (true) {
+    const auto entry = reader->next(backend_entry);
+    if (!entry || !*entry) return kind;
+    if (string_member(**entry, "type") != "custom" || string_member(**entry, "customType") != backend_entry)
+      continue;
+    const Json* data = find_member(**entry, "data");
+    const auto word = data ? string_member(*data, "backend") : std::nullopt;
+    if (word) kind = enum_value<AgentBackendKind>(*word).value_or(kind);
+  }
+}
+
+std::vector<std::string> encode_tool_selection(std::vector<std::string> names) {
+  if (names.empty()) names.emplace_back(no_tools_marker);
+  return names;
+}
+
+std::optional<std::vector<std::string>> read_tool_selection(const SessionStorage& session) {
+  const auto entries = session.list_entries({.custom_type = std::string(tools_entry)});
+  if (!entries) return std::nullopt;
+  for (const SharedEntry& entry : *entries) {
+    const auto* custom = entry->as<CustomEntry>();
+    if (!custom || !custom->data) continue;
+    const Json& data = **custom->data;
+    const Json* version = find_member(data, "version");
+    if (!version || *version != Json(1)) continue;
+    if (const Json* cleared = find_member(data, "cleared"); cleared && *cleared == Json(true))
+      return std::nullopt;
+    if (const Json* tools = find_member(data, "tools"); tools && tools->is_array())
+      return texts_of(tools->get_array());
+  }
+  return std::nullopt;
+}
+
+Result<> record_tool_selection(SessionStorage& session,
+                               const std::optional<std::vector<std::string>>& names) {
+  JsonObject data{{"version", 1}};
+  if (names)
+    data["tools"] = JsonArray(names->begin(), names->end());
+  else
+    data["cleared"] = true;
+  TRY(session.append_entry(
+      {.id = session.next_id(), .content = CustomEntry{std::string(tools_entry), SharedJson(Json(data))}}));
+  return {};
+}
+
+}  // namespace corvid

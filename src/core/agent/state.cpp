@@ -1,0 +1,141 @@
+#include "core/agent/state.h"
+
+#include <cmath>
+
+#include "core/settings/settings.h"
+#include "core/system_prompt.h"
+#include "harness/compaction/cut_point.h"
+#include "harness/session/durable_store.h"
+
+namespace corvid {
+namespace {
+
+const std::vector<std::string> usual_tools{"read", "write", "edit", "bash", "find", "grep", "ls", "subagent"};
+
+Json texts_json(const std::vector<std::string>& texts) {
+  return JsonArray(texts.begin(), texts.end());
+}
+
+Json text_or_null(const std::optional<std::string>& text) {
+  return text ? Json(*text) : Json(nullptr);
+}
+
+Json context_usage_json(const SessionStorage& session, uint64_t window) {
+  const auto context = session.branch_context();
+  const auto tokens =
+      context ? std::optional(find_last_assistant_usage(context->messages).tokens) : std::nullopt;
+  Json percent = nullptr;
+  if (tokens && window > 0)
+    percent = std::round(static_cast<double>(*tokens) / static_cast<double>(window) * 1000) / 10;
+  return {
+      {"percent", percent}, {"contextWindow", window}, {"tokens", tokens ? Json(*tokens) : Json(nullptr)}};
+}
+
+// What the two forms of the state differ in.
+struct StateParts {
+  const SessionPlace& place;
+  std::optional<std::string> name = {};
+  Json model = nullptr;
+  std::string thinking_level = usual_thinking_level;
+  bool busy = false;
+  bool compacting = false;
+  bool auto_compaction = true;
+  QueuedTexts queued = {};
+  Json context_usage = {{"percent", nullptr}, {"contextWindow", 0}, {"tokens", nullptr}};
+};
+
+JsonObject state_json(const StateParts& parts) {
+  return {
+      {"running", parts.busy},
+      {"sessionId", parts.place.id},
+      {"sessionFile", parts.place.file},
+      {"sessionName", text_or_null(parts.name)},
+      {"model", parts.model},
+      {"thinkingLevel", parts.thinking_level},
+      {"isStreaming", parts.busy},
+      {"isPromptRunning", parts.busy},
+      {"isBashRunning", false},
+      {"isCompacting", parts.compacting},
+      {"autoCompactionEnabled", parts.auto_compaction},
+      {"extensionStatuses", JsonArray()},
+      {"extensionWidgets", JsonArray()},
+      {"queuedMessages",
+       {{"steering", texts_json(parts.queued.steering)}, {"followUp", texts_json(parts.queued.follow_up)}}},
+      {"contextUsage", parts.context_usage},
+      {"totalActiveMs", 0},
+      {"lastUsage", JsonObject()},
+  };
+}
+
+Json model_json(const std::string& provider, const std::string& id) {
+  return {{"provider", provider}, {"id", id}};
+}
+
+// The conversation of a session without an agent; null when its file can't be read.
+SessionHandle read_session(const AgentSession& session) {
+  return open_durable_session_store(session.paths().sessions_dir, session.place().file).value_or(nullptr);
+}
+
+Json last_model_json(const SessionStorage& session) {
+  const auto context = session.branch_context();
+  if (!context || !context->model) return nullptr;
+  return model_json(context->model->provider, context->model->model_id);
+}
+
+size_t entry_count(const SessionStorage& session) {
+  const auto entries = session.list_entries();
+  return entries ? entries->size() : 0;
+}
+
+}  // namespace
+
+Json backend_state_json(const NativeBackend& backend, SystemPrompt system_prompt) {
+  const HarnessHandle& harness = backend.harness();
+  const HarnessSettings settings = harness.settings().value_or(HarnessSettings());
+  JsonObject state =
+      state_json({.place = backend.place(),
+                  .name = harness.session().session_name(),
+                  .model = model_json(settings.model.provider, settings.model.id),
+                  .thinking_level = backend.thinking_level(),
+                  .busy = backend.busy(),
+                  .compacting = harness.active_operation() == OperationKind::compaction,
+                  .auto_compaction = settings.compaction.enabled,
+                  .queued = harness.queued_messages().value_or(QueuedTexts()),
+                  .context_usage = context_usage_json(harness.session(), settings.model.context_window)});
+  if (system_prompt == SystemPrompt::shown) state["systemPrompt"] = settings.system_prompt;
+  return state;
+}
+
+Json agent_state_json(const AgentSession& session, SystemPrompt system_prompt) {
+  if (const auto backend = session.running_backend()) return backend_state_json(*backend, system_prompt);
+  StateParts parts{.place = session.place()};
+  if (const SessionHandle stored = read_session(session)) {
+    parts.name = stored->session_name();
+    parts.model = last_model_json(*stored);
+  }
+  JsonObject state = state_json(parts);
+  if (system_prompt == SystemPrompt::shown)
+    state["systemPrompt"] = build_system_prompt(session.paths(), session.place().cwd, usual_tools);
+  return state;
+}
+
+Json agent_summary_json(const AgentSession& session) {
+  const auto backend = session.running_backend();
+  const SessionHandle stored = backend ? nullptr : read_session(session);
+  const SessionStorage* storage = backend ? &backend->harness().session() : stored.get();
+  Json model = storage ? last_model_json(*storage) : Json(nullptr);
+  if (backend)
+    if (const auto settings = backend->harness().settings())
+      model = model_json(settings->model.provider, settings->model.id);
+  return {{"sessionId", session.place().id},
+          {"sessionFile", session.place().file},
+          {"cwd", session.place().cwd},
+          {"running", backend && backend->busy()},
+          {"entries", storage ? entry_count(*storage) : 0},
+          {"model", model},
+          {"thinkingLevel", backend ? backend->thinking_level() : usual_thinking_level},
+          {"activeTools", backend ? Json(JsonArray()) : texts_json(usual_tools)},
+          {"uptimeMs", 0}};
+}
+
+}  // namespace corvid

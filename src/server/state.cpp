@@ -1,0 +1,11 @@
+#include "server/state.h"
+
+#include "core/agent/registry.h"
+#include "server/stream/hub.h"
+
+namespace corvid::server {
+
+AppState::AppState() = default;
+AppState::~AppState() = default;
+
+}  // namespace corvid::server

@@ -1,0 +1,108 @@
+#include "server/stream/agent_source.h"
+
+#include "base/log.h"
+#include "core/agent/registry.h"
+#include "harness/session/engine_message.h"
+#include "server/agent_commands.h"
+
+namespace corvid::server {
+namespace {
+
+constexpr const char* log_target = "corvid::stream::sources";
+
+const UserMessage* finished_question(const SessionEvent& event) {
+  const auto* agent_event = std::get_if<AgentEvent>(&event);
+  const auto* end = agent_event ? std::get_if<MessageEndEvent>(agent_event) : nullptr;
+  return end ? std::get_if<UserMessage>(end->message.get()) : nullptr;
+}
+
+class AgentEventSource final : public ChannelSource {
+ public:
+  AgentEventSource(const AgentSessionRegistry& agents, std::string session_id,
+                   std::shared_ptr<SessionEvents> events)
+      : agents_(agents),
+        session_id_(std::move(session_id)),
+        events_(std::move(events)),
+        reader_(events_->subscribe()) {}
+
+  std::vector<Item> snapshot() override {
+    const auto session = agents_.find(session_id_);
+    std::vector<Item> items;
+    items.push_back({.payload = connected_event(session && session->running())});
+    return items;
+  }
+
+  void run(StreamChannel& channel, const CancelToken& cancel) override {
+    while (const auto item = reader_.next(cancel)) {
+      const auto* event = std::get_if<SharedSessionEvent>(&*item);
+      if (!event) {
+        channel.publish(R"({"type":"resync","reason":"lagged"})");
+        continue;
+      }
+      if (const auto json = filter_agent_event((*event)->to_json())) channel.publish(write_json(*json));
+      if (const auto* question = finished_question(**event)) announce_entry(channel, *question);
+    }
+  }
+
+ private:
+  // Clients name a question by its entry, to edit it or to go back to it.
+  void announce_entry(StreamChannel& channel, const UserMessage& question) {
+    const auto session = agents_.find(session_id_);
+    const auto backend = session ? session->running_backend() : nullptr;
+    if (!backend) return;
+    const auto entries = backend->harness().session().list_entries({.type = EntryType::message, .limit = 64});
+    for (const SharedEntry& entry : entries.value_or(std::vector<SharedEntry>())) {
+      const auto* stored = entry->message<UserMessage>();
+      if (!stored || !(stored == &question || *stored == question)) continue;
+      return channel.publish(write_json(JsonObject{{"type", "user_message_entry"},
+                                                   {"entryId", entry->id},
+                                                   {"timestamp", question.timestamp},
+                                                   {"message", message_to_engine_json(question)}}));
+    }
+  }
+
+  const AgentSessionRegistry& agents_;
+  const std::string session_id_;
+  const std::shared_ptr<SessionEvents> events_;
+  SessionEvents::Reader reader_;
+};
+
+}  // namespace
+
+OpenedSource open_agent_source(AppState& state, const std::string& session_id) {
+  const auto refuse = [&](const Error& error) {
+    log_warn(log_target, "agent event channel could not open the session",
+             {{"session", session_id}, {"error", error.message}});
+    return std::unexpected(SubscribeError::unavailable(error.message));
+  };
+  if (const auto refused = refuse_engine_session(state, session_id)) return refuse(*refused);
+  const auto session = state.agents->open(session_id);
+  if (!session) return refuse(session.error());
+  // From before the agent starts, so that nothing is missed.
+  auto source =
+      std::make_unique<AgentEventSource>(*state.agents, (*session)->place().id, (*session)->events());
+  if (const auto backend = (*session)->backend(); !backend) return refuse(backend.error());
+  return source;
+}
+
+std::optional<Json> filter_agent_event(Json event) {
+  const auto type = string_member(event, "type");
+  if (!type) return event;
+  if (*type == "turn_start" || *type == "turn_end" || *type == "entry_appended") return std::nullopt;
+  if (*type == "agent_end") return JsonObject{{"type", "agent_end"}};
+  if (*type != "message_start" && *type != "message_end") return event;
+  const Json* message = find_member(event, "message");
+  const auto role = message ? string_member(*message, "role") : std::nullopt;
+  if (role == "system") return std::nullopt;
+  if (*type == "message_end" || role == "assistant") return event;
+  return JsonObject{{"type", "message_start"}, {"message", JsonObject{{"role", role.value_or("")}}}};
+}
+
+std::string connected_event(bool is_streaming, const std::vector<std::string>& pending_ui_ids) {
+  return write_json(
+      JsonObject{{"type", "connected"},
+                 {"isStreaming", is_streaming},
+                 {"pendingExtensionUiIds", JsonArray(pending_ui_ids.begin(), pending_ui_ids.end())}});
+}
+
+}  // namespace corvid::server

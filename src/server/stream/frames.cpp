@@ -1,0 +1,65 @@
+#include "server/stream/frames.h"
+
+namespace corvid::server {
+
+std::string ready_frame() {
+  return write_json(JsonObject{
+      {"op", "ready"},
+      {"protocol", 1},
+      {"limits",
+       {{"channels", max_channels}, {"frameBytes", max_client_frame}, {"terminalInputBytes", 65536}}}});
+}
+
+std::string pong_frame() {
+  return R"({"op":"pong"})";
+}
+
+std::string bye_frame() {
+  return R"({"op":"bye","reason":"shutdown"})";
+}
+
+std::string sub_ok_frame(uint64_t id, std::string_view channel) {
+  return write_json(JsonObject{{"op", "sub_ok"}, {"id", id}, {"channel", channel}});
+}
+
+std::string subscription_error_frame(uint64_t id, std::string_view channel, std::string_view code,
+                                     std::string_view message) {
+  return write_json(
+      JsonObject{{"op", "sub_err"}, {"id", id}, {"channel", channel}, {"code", code}, {"message", message}});
+}
+
+std::string command_result_frame(std::string_view channel, const Json& request_id, int status,
+                                 std::string_view body) {
+  std::string frame = write_json(
+      JsonObject{{"op", "cmd_result"}, {"channel", channel}, {"id", request_id}, {"status", status}});
+  frame.back() = ',';
+  frame += R"("body":)";
+  frame += body;
+  frame += '}';
+  return frame;
+}
+
+std::string event_frame(std::string_view channel, uint64_t seq, std::string_view payload) {
+  std::string frame;
+  frame.reserve(payload.size() + channel.size() + 64);
+  frame += R"({"op":"ev","channel":)";
+  append_json_string(frame, channel);
+  frame += R"(,"seq":)";
+  frame += std::to_string(seq);
+  frame += R"(,"data":)";
+  frame += payload;
+  frame += '}';
+  return frame;
+}
+
+std::string lost_events_frame(std::string_view channel, uint64_t from, uint64_t to) {
+  return write_json(
+      JsonObject{{"op", "gap"}, {"channel", channel}, {"from", from}, {"to", to}, {"dropped", true}});
+}
+
+std::string cursor_too_old_frame(std::string_view channel, uint64_t from, uint64_t to) {
+  return write_json(JsonObject{
+      {"op", "gap"}, {"channel", channel}, {"from", from}, {"to", to}, {"reason", "cursor_too_old"}});
+}
+
+}  // namespace corvid::server

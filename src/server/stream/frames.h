@@ -1,0 +1,35 @@
+// The messages that the server sends over the stream socket: one JSON object each.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+
+namespace corvid::server {
+
+/// One text for all who get it.
+using FrameText = std::shared_ptr<const std::string>;
+
+inline constexpr size_t max_client_frame = 1 << 20;
+inline constexpr size_t max_channels = 64;
+
+/// The first of every connection.
+std::string ready_frame();
+std::string pong_frame();
+std::string bye_frame();
+std::string sub_ok_frame(uint64_t id, std::string_view channel);
+std::string subscription_error_frame(uint64_t id, std::string_view channel, std::string_view code,
+                                     std::string_view message);
+// `body` and `payload` are JSON already.
+std::string command_result_frame(std::string_view channel, const Json& request_id, int status,
+                                 std::string_view body);
+std::string event_frame(std::string_view channel, uint64_t seq, std::string_view payload);
+/// Events that a subscriber has missed.
+std::string lost_events_frame(std::string_view channel, uint64_t from, uint64_t to);
+/// The answer to a cursor from before all that is kept.
+std::string cursor_too_old_frame(std::string_view channel, uint64_t from, uint64_t to);
+
+}  // namespace corvid::server

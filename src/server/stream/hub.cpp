@@ -1,0 +1,172 @@
+#include "server/stream/hub.h"
+
+#include "base/text.h"
+#include "os/env_text.h"
+
+namespace corvid::server {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr size_t max_connections_of_page = 8;
+constexpr auto return_time = 60s;
+constexpr auto upkeep_interval = 60s;
+constexpr uint64_t smallest_budget = 16384;
+
+uint64_t read_budget(const char* variable, uint64_t usual) {
+  const auto bytes = parse_setting_number(env_text(variable).value_or(""));
+  return bytes && *bytes >= smallest_budget ? *bytes : usual;
+}
+
+}  // namespace
+
+RingBudgets read_ring_budgets() {
+  const RingBudgets usual;
+  return {.total = read_budget("CORVID_STREAM_RING_BUDGET_BYTES", usual.total),
+          .terminal = read_budget("CORVID_STREAM_RING_TERMINAL_MAX_BYTES", usual.terminal),
+          .agent = read_budget("CORVID_STREAM_RING_AGENT_MAX_BYTES", usual.agent),
+          .file = read_budget("CORVID_STREAM_RING_FILE_MAX_BYTES", usual.file),
+          .auth = read_budget("CORVID_STREAM_RING_AUTH_MAX_BYTES", usual.auth)};
+}
+
+StreamHub::StreamHub(const RingBudgets& budgets) : budgets_(budgets) {
+  tasks_.start("ring upkeep", [this] {
+    while (tasks_.token().sleep_for(upkeep_interval)) shrink_quiet_rings();
+  });
+}
+
+std::optional<uint64_t> StreamHub::connect(StreamClient client, const std::shared_ptr<Outbox>& outbox) {
+  return connections_.with([&](Connections& connections) -> std::optional<uint64_t> {
+    size_t of_page = 0;
+    for (const auto& [id, connection] : connections.all)
+      of_page += client.holder && connection.client.holder == client.holder;
+    if (of_page >= max_connections_of_page) return std::nullopt;
+    if (connections.closed) outbox->finish();
+    const uint64_t id = connections.next++;
+    connections.all.emplace(id, Connection{std::move(client), outbox});
+    return id;
+  });
+}
+
+void StreamHub::disconnect(uint64_t connection) {
+  connections_.with([&](Connections& connections) { connections.all.erase(connection); });
+}
+
+StreamHub::SharedChannel StreamHub::find(const std::string& name) const {
+  return channels_.with([&](const Channels& channels) {
+    const auto found = channels.find(name);
+    return found == channels.end() ? nullptr : found->second;
+  });
+}
+
+std::shared_ptr<std::mutex> StreamHub::lock_of(const std::string& name) {
+  return openings_.with([&](auto& openings) {
+    std::erase_if(openings, [](const auto& entry) { return entry.second.expired(); });
+    std::weak_ptr<std::mutex>& known = openings[name];
+    auto mutex = known.lock();
+    if (!mutex) known = mutex = std::make_shared<std::mutex>();
+    return mutex;
+  });
+}
+
+Result<StreamHub::SharedChannel, SubscribeError> StreamHub::open(
+    const std::string& name, const ChannelKind& kind, const std::function<OpenedSource()>& open_source) {
+  const auto opening = lock_of(name);
+  const std::lock_guard lock(*opening);
+  if (auto channel = find(name)) return channel;
+  auto source = open_source();
+  if (!source) return std::unexpected(std::move(source).error());
+  return add(name, kind, *std::move(source));
+}
+
+StreamHub::SharedChannel StreamHub::add(const std::string& name, const ChannelKind& kind,
+                                        std::unique_ptr<ChannelSource> source) {
+  const uint64_t maximum = kind.name == "agent"      ? budgets_.agent
+                           : kind.name == "terminal" ? budgets_.terminal
+                           : kind.name == "file"     ? budgets_.file
+                                                     : budgets_.auth;
+  const auto channel = std::make_shared<StreamChannel>(name, kind, maximum, std::move(source),
+                                                       [this](int64_t growth) { account(growth); });
+  channels_.with([&](Channels& channels) { channels[name] = channel; });
+  channel->start();
+  return channel;
+}
+
+void StreamHub::leave(const SharedChannel& channel, uint64_t connection, Farewell farewell) {
+  channel->unsubscribe(connection);
+  if (channel->listeners() > 0) return;
+  if (farewell == Farewell::final || channel->kind().name != "agent") return remove_unused(channel);
+  tasks_.start("abandoned channel", [this, channel, seen = channel->subscriptions()] {
+    const bool nobody_came = tasks_.token().sleep_for(return_time) && channel->subscriptions() == seen;
+    if (nobody_came) remove_unused(channel);
+  });
+}
+
+void StreamHub::remove_unused(const SharedChannel& channel) {
+  if (!channel->remove_if_unused()) return;
+  forget(channel);
+  channel->remove();
+}
+
+void StreamHub::forget(const SharedChannel& channel) {
+  channels_.with([&](Channels& channels) {
+    const auto found = channels.find(channel->name());
+    if (found != channels.end() && found->second == channel) channels.erase(found);
+  });
+}
+
+std::vector<StreamHub::SharedChannel> StreamHub::all_channels() const {
+  return channels_.with([](const Channels& channels) {
+    std::vector<SharedChannel> list;
+    for (const auto& [name, channel] : channels) list.push_back(channel);
+    return list;
+  });
+}
+
+void StreamHub::account(int64_t growth) {
+  const auto budget = static_cast<int64_t>(std::max(budgets_.total, smallest_budget));
+  if ((ring_bytes_ += growth) > budget && growth > 0) trim_rings();
+}
+
+// Terminals first, since what they showed is the least loss; an agent's events last. First everyone gives
+// half, then all.
+void StreamHub::trim_rings() {
+  const auto budget = static_cast<int64_t>(std::max(budgets_.total, smallest_budget));
+  const std::vector<SharedChannel> channels = all_channels();
+  for (const uint64_t divisor : {2, 0})
+    for (const std::string_view kind : {"terminal", "file", "agent"})
+      for (const SharedChannel& channel : channels) {
+        if (channel->kind().name != kind) continue;
+        if ((ring_bytes_ -= static_cast<int64_t>(channel->trim(divisor))) <= budget) return;
+      }
+}
+
+void StreamHub::shrink_quiet_rings() {
+  const auto now = std::chrono::steady_clock::now();
+  for (const SharedChannel& channel : all_channels()) channel->shrink_if_quiet(now);
+}
+
+void StreamHub::shut_down() {
+  connections_.with([](Connections& connections) {
+    connections.closed = true;
+    for (auto& [id, connection] : connections.all) {
+      connection.outbox->send(bye_frame());
+      connection.outbox->finish();
+    }
+  });
+  tasks_.cancel();
+  for (const SharedChannel& channel : all_channels()) {
+    forget(channel);
+    channel->remove();
+  }
+}
+
+std::vector<std::string> StreamHub::agent_channel_ids() const {
+  constexpr std::string_view prefix = "agent:";
+  std::vector<std::string> ids;
+  for (const SharedChannel& channel : all_channels())
+    if (channel->name().starts_with(prefix)) ids.push_back(channel->name().substr(prefix.size()));
+  return ids;
+}
+
+}  // namespace corvid::server

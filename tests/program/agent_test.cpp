@@ -1,0 +1,179 @@
+// An agent at work in the real program, with a scripted model.
+#include <gmock/gmock.h>
+
+#include "os/file.h"
+#include "os/temporary_folder.h"
+#include "support/model_script.h"
+#include "support/program.h"
+#include "support/stream_client.h"
+
+namespace corvid::test {
+namespace {
+
+using testing::HasSubstr;
+
+struct Workshop {
+  TemporaryFolder folder;
+  ModelScript script;
+  ModelServer model{script};
+
+  Workshop() {
+    create_folders(folder / "project").value();
+    create_folders(folder / "agent").value();
+    write_file(folder / "agent/models.json", R"({"providers": {"scripted": {"baseUrl": ")" + model.url("") +
+                                                 R"(", "api": "anthropic-messages", "apiKey": "a-key",
+                   "models": [{"id": "a-model", "contextWindow": 200000, "maxTokens": 8000}]}}})")
+        .value();
+  }
+
+  ProgramOptions program() const { return {.agent_directory = folder / "agent"}; }
+};
+
+// A new session without a prompt, with the scripted model.
+std::string new_session(const Program& program, const Workshop& workshop) {
+  const Answer answer = program.post("/api/agent/new", {{"cwd", workshop.folder / "project"},
+                                                        {"type", "ensure_session"},
+                                                        {"backend", "quick"},
+                                                        {"provider", "scripted"},
+                                                        {"modelId", "a-model"}});
+  if (answer.status != 200) throw std::runtime_error(answer.body + program.output());
+  return std::string(answer.json().at("sessionId").get_string());
+}
+
+Json prompt(std::string_view text, std::string_view behavior = "") {
+  return {{"type", "prompt"}, {"message", text}, {"streamingBehavior", behavior}};
+}
+
+TEST(Agent, ChangesAFileAndGoesOnAfterARestart) {
+  Workshop workshop;
+  workshop.script.add(ModelReply{{Call{"write", R"({"path": "note.txt", "content": "hello"})"}}});
+  workshop.script.add(ModelReply{{Say{"The note is written.", 5}}});
+  std::string session;
+  {
+    const Program program(workshop.program());
+    session = new_session(program, workshop);
+    StreamClient page(program);
+    page.subscribe("agent:" + session);
+    EXPECT_EQ(page.events()[0].at("data").at("type"), "connected");
+    const Answer answer = program.post("/api/agent/" + session, prompt("Write a note."));
+    EXPECT_EQ(answer.body, R"({"success":true,"data":{"queued":false}})");
+
+    EXPECT_TRUE(page.event("user_message_entry").at("entryId").is_string());
+    EXPECT_EQ(page.event("tool_execution_end").at("isError"), false);
+    EXPECT_EQ(read_file(workshop.folder / "project/note.txt").value(), "hello");
+    EXPECT_THAT(write_json(page.event("message_update")), HasSubstr("assistantMessageEvent"));
+    EXPECT_EQ(page.event("prompt_done").at("aborted"), false);
+    const Json state = program.get("/api/agent/" + session).json();
+    EXPECT_EQ(state.at("state").at("isStreaming"), false);
+    EXPECT_EQ(state.at("state").at("model").at("id"), "a-model");
+  }
+
+  workshop.script.add(ModelReply{{Say{"Yes."}}});
+  const Program program(workshop.program());
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  program.post("/api/agent/" + session, prompt("Is it there?"));
+  page.event("prompt_done");
+  EXPECT_THAT(workshop.model.request(2)->body, HasSubstr("The note is written."));
+}
+
+TEST(Agent, AnswersWhatIsAskedMeanwhile) {
+  Workshop workshop;
+  const Gate gate;
+  workshop.script.add(ModelReply{{Say{"One"}, gate, More{" and a half"}}});
+  workshop.script.add(ModelReply{{Say{"Two"}}});
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop), url = "/api/agent/" + session;
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  program.post(url, prompt("First?"));
+  page.event("message_update");
+  EXPECT_THAT(program.post(url, prompt("Second?")).body, HasSubstr(R"("queued":true)"));
+  EXPECT_THAT(write_json(page.event("queue_update")), HasSubstr("Second?"));
+  gate.open();
+  EXPECT_THAT(write_json(page.event("queue_update")), HasSubstr(R"("followUp":[])"));
+  page.event("prompt_done");
+  EXPECT_THAT(workshop.model.request(1)->body, HasSubstr("Second?"));
+}
+
+TEST(Agent, StopsWithAllItHasStarted) {
+  Workshop workshop;
+  workshop.script.add(ModelReply{{Call{"bash", R"({"command": "echo begun; sleep 1000"})"}}});
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop);
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  program.post("/api/agent/" + session, prompt("Wait."));
+  page.event("tool_execution_start");
+  page.send({{"op", "cmd"},
+             {"channel", "agent:" + session},
+             {"requestId", "stop"},
+             {"payload", {{"type", "abort"}}}});
+  const Json done = page.event("prompt_done");
+  EXPECT_EQ(done.at("aborted"), true);
+  // The program's end finds no process left.
+}
+
+TEST(Agent, LetsACutOffPageGoOnWhereItWas) {
+  Workshop workshop;
+  const Gate gate;
+  workshop.script.add(ModelReply{{Say{"One, two, ", 1}, gate, More{"three.", 1}}});
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop), channel = "agent:" + session;
+  StreamClient stays(program);
+  stays.subscribe(channel);
+  std::vector<Json> seen;
+  uint64_t cursor = 0;
+  {
+    StreamClient leaves(program);
+    leaves.subscribe(channel, stays.last_seq());
+    program.post("/api/agent/" + session, prompt("Count."));
+    leaves.event("message_update");
+    seen = leaves.events();
+    cursor = leaves.last_seq();
+  }
+  gate.open();
+  stays.event("prompt_done");
+  StreamClient returns(program);
+  returns.subscribe(channel, cursor);
+  seen.insert(seen.end(), returns.events().begin(), returns.events().end());
+  // All but the greeting.
+  EXPECT_EQ(seen, std::vector<Json>(stays.events().begin() + 1, stays.events().end()));
+}
+
+TEST(Agent, SaysWhatItCannotDo) {
+  Workshop workshop;
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop), here = workshop.folder / "project";
+  const struct {
+    std::string path;
+    Json body;
+    int status;
+    std::string error;
+  } cases[] = {
+      {"new", {{"type", "x"}, {"backend", "x"}}, 400, "cwd is required"},
+      {"new", {{"cwd", here + "/none"}}, 400, "Directory not found: " + here + "/none"},
+      {"new", {{"cwd", here}, {"backend", "Quick"}}, 400, "backend must be rpc or quick"},
+      {"new", {{"cwd", here}, {"message", "x"}}, 500, "The external engine is not available"},
+      {"new",
+       {{"cwd", here}, {"backend", "quick"}, {"provider", "scripted"}, {"modelId", "none"}},
+       500,
+       "Model not found: scripted/none"},
+      {"none", {{"type", "get_state"}}, 404, "Session not found"},
+      {session, {{"type", "Prompt"}}, 500, "unknown command: Prompt"},
+      {session, {{"type", "abort"}}, 500, "No active run to abort"},
+      {session, {{"type", "set_backend"}}, 400, "backend is required"},
+      {session, {{"type", "set_backend"}, {"backend", "rpc"}}, 409, "The external engine is not available"},
+  };
+  const Program without_models;
+  EXPECT_THAT(without_models.post("/api/agent/new", {{"cwd", here}, {"backend", "quick"}}).body,
+              HasSubstr("No model selected. Configure a provider in Settings › Models."));
+  for (const auto& [path, body, status, error] : cases) {
+    const Answer answer = program.post("/api/agent/" + path, body);
+    EXPECT_EQ(answer.status, status) << answer.body;
+    EXPECT_EQ(answer.json().at("error"), Json(error));
+  }
+}
+
+}  // namespace
+}  // namespace corvid::test
