@@ -24,6 +24,7 @@ struct Workshop {
                                                  R"(", "api": "anthropic-messages", "apiKey": "a-key",
                    "models": [{"id": "a-model", "contextWindow": 200000, "maxTokens": 8000}]}}})")
         .value();
+    write_file(folder / "agent/settings.json", R"({"notices": {"cacheMisses": true}})").value();
   }
 
   ProgramOptions program() const { return {.agent_directory = folder / "agent"}; }
@@ -46,8 +47,10 @@ Json prompt(std::string_view text, std::string_view behavior = "") {
 
 TEST(Agent, ChangesAFileAndGoesOnAfterARestart) {
   Workshop workshop;
-  workshop.script.add(ModelReply{{Call{"write", R"({"path": "note.txt", "content": "hello"})"}}});
-  workshop.script.add(ModelReply{{Say{"The note is written.", 5}}});
+  workshop.script.add(ModelReply{.parts = {Call{"write", R"({"path": "note.txt", "content": "hello"})"}},
+                                 .tokens = {.input = 80'000, .cached = 79'000}});
+  workshop.script.add(
+      ModelReply{.parts = {Say{"The note is written.", 5}}, .tokens = {.input = 90'000, .cached = 0}});
   std::string session;
   {
     const Program program(workshop.program());
@@ -62,6 +65,7 @@ TEST(Agent, ChangesAFileAndGoesOnAfterARestart) {
     EXPECT_EQ(page.event("tool_execution_end").at("isError"), false);
     EXPECT_EQ(read_file(workshop.folder / "project/note.txt").value(), "hello");
     EXPECT_THAT(write_json(page.event("message_update")), HasSubstr("assistantMessageEvent"));
+    EXPECT_THAT(write_json(page.event("message_end")), HasSubstr("transcriptNotices"));
     EXPECT_EQ(page.event("prompt_done").at("aborted"), false);
     const Json state = program.get("/api/agent/" + session).json();
     EXPECT_EQ(state.at("state").at("isStreaming"), false);
