@@ -10,8 +10,4 @@ std::unexpected<Error> lane_busy_error(OperationKind active) {
   return fail(ErrorKind::busy, "Lane main already has an active {} operation", enum_text(active));
 }
 
-std::unexpected<Error> harness_feature_not_implemented(std::string_view feature) {
-  return fail(ErrorKind::not_supported, "harness feature '{}' is not implemented", feature);
-}
-
 }  // namespace corvid

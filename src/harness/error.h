@@ -9,7 +9,5 @@ namespace corvid {
 std::unexpected<Error> harness_closed_error();
 /// Kind busy: a harness does one thing at a time.
 std::unexpected<Error> lane_busy_error(OperationKind active);
-/// Kind not_supported.
-std::unexpected<Error> harness_feature_not_implemented(std::string_view feature);
 
 }  // namespace corvid

@@ -36,11 +36,11 @@ SessionReader::SessionReader(std::unique_ptr<State> state) : state_(std::move(st
 SessionReader::SessionReader(SessionReader&&) noexcept = default;
 SessionReader::~SessionReader() = default;
 
-Result<SessionReader> SessionReader::open(const std::string& path) {
+Result<SessionReader> SessionReader::open(const std::string& path, uint64_t offset) {
   auto header = TRY(read_session_header(path));
   auto file = TRY(open_file(path));
-  auto state = std::make_unique<State>(LineReader(std::move(file)), path, std::move(header));
-  TRY(state->lines.next());
+  auto state = std::make_unique<State>(LineReader(std::move(file), offset), path, std::move(header));
+  if (offset == 0) TRY(state->lines.next());
   return SessionReader(std::move(state));
 }
 
@@ -65,6 +65,12 @@ std::string_view SessionReader::line() const {
   return state_->lines.line();
 }
 
+Result<std::string> SessionReader::read_again(uint64_t offset, size_t size) const {
+  std::string line(size, '\0');
+  line.resize(TRY(read_at(state_->lines.file().descriptor, offset, line)));
+  return line;
+}
+
 Result<std::optional<Json>> find_session_entry(const std::string& path, std::string_view id) {
   auto reader = TRY(SessionReader::open(path));
   while (const Json* entry = TRY(reader.next(id)))
@@ -72,7 +78,7 @@ Result<std::optional<Json>> find_session_entry(const std::string& path, std::str
   return std::nullopt;
 }
 
-Result<std::string> read_branch_lines(const std::string& path) {
+Result<std::string> read_branch_lines(const std::string& path, const std::optional<std::string>& leaf_id) {
   struct Place {
     uint64_t offset;
     size_t size;
@@ -88,6 +94,8 @@ Result<std::string> read_branch_lines(const std::string& path) {
     id = text_of("id");
     if (id) places.insert_or_assign(*id, Place{reader.offset(), reader.line().size(), text_of("parentId")});
   }
+
+  if (leaf_id && places.contains(*leaf_id)) id = leaf_id;
 
   std::vector<Place> branch;
   // Each entry is taken once, so that parents in a circle come to an end.

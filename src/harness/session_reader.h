@@ -15,8 +15,8 @@ namespace corvid {
 /// `auto reader = TRY(SessionReader::open(path)); while (const Json* entry = TRY(reader.next())) ...`
 class SessionReader {
  public:
-  /// Fails where there is no session header.
-  static Result<SessionReader> open(const std::string& path);
+  /// Fails where there is no session header. With `offset`, where a line must begin, it goes on there.
+  static Result<SessionReader> open(const std::string& path, uint64_t offset = 0);
   SessionReader(SessionReader&&) noexcept;
   ~SessionReader();
 
@@ -29,6 +29,8 @@ class SessionReader {
   /// Where the line of that entry begins in the file, and the line without its end.
   uint64_t offset() const;
   std::string_view line() const;
+  /// A line that was read before, by its place.
+  Result<std::string> read_again(uint64_t offset, size_t size) const;
 
  private:
   struct State;
@@ -39,7 +41,9 @@ class SessionReader {
 /// The entry of that id; nothing when there is none.
 Result<std::optional<Json>> find_session_entry(const std::string& path, std::string_view id);
 
-/// The lines from the root to the last entry, as they stand in the file.
-Result<std::string> read_branch_lines(const std::string& path);
+/// The lines from the root to an entry, as they stand in the file. Without one, or for an unknown one, to
+/// the last.
+Result<std::string> read_branch_lines(const std::string& path,
+                                      const std::optional<std::string>& leaf_id = {});
 
 }  // namespace corvid

@@ -20,6 +20,7 @@ class LineReader {
 
   /// Without its line feed. Valid until the next call.
   std::string_view line() const { return line_; }
+  const OpenFile& file() const { return file_; }
   /// Where it begins in the file.
   uint64_t offset() const { return begin_ - line_.size() - had_break_; }
 

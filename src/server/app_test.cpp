@@ -31,7 +31,7 @@ TEST_F(AppTest, AnswersOnEveryPath) {
   const Case cases[] = {
       {"GET", "/api/health", 200, "application/json", ""},
       {"GET", "/api/home", 200, "application/json", "no-store"},
-      {"GET", "/api/sessions/search", 501, "application/json", ""},
+      {"GET", "/api/file-index", 501, "application/json", ""},
       {"DELETE", "/api/files/a/b%20c", 501, "application/json", ""},
       {"DELETE", "/api/health", 405, "application/json", ""},
       {"GET", "/api/agent/new", 405, "application/json", ""},

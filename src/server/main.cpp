@@ -12,6 +12,7 @@
 #include "server/app.h"
 #include "server/command_line.h"
 #include "server/services.h"
+#include "server/session_list.h"
 
 namespace corvid::server {
 namespace {
@@ -95,9 +96,9 @@ int serve(const Cli& cli) {
     return 1;
   }
   const App app(state);
-  TaskGroup sweeper;
+  TaskGroup chores;
   if (state.idle_timeout > 0ms)
-    sweeper.start("idle sweeps", [&] { sweep_idle_sessions(state, sweeper.token()); });
+    chores.start("idle sweeps", [&] { sweep_idle_sessions(state, chores.token()); });
 
   catch_stop_signals();
   const http::ServerOptions options{
@@ -116,6 +117,7 @@ int serve(const Cli& cli) {
   state.port = (*server)->port();
   write_status_line("listening addr=" + address);
   log_info("corvid", "Corvid is running at http://" + address);
+  chores.start("project roots", [&] { (void)list_sessions(state, Detail::quick, chores.token()); });
   if (cli.open) open_in_browser("http://" + address);
 
   wait_for_shutdown_request(cli);

@@ -14,8 +14,12 @@ http::Response internal_error_response(const Error& error) {
 }
 
 http::Response json_response(const Json& value) {
+  return json_text_response(write_json(value));
+}
+
+http::Response json_text_response(std::string json) {
   return {.headers = {{"Content-Type", "application/json"}, {"Cache-Control", "no-store"}},
-          .body = write_json(value)};
+          .body = std::move(json)};
 }
 
 http::Response bytes_response_no_store(std::string content_type, std::string bytes) {

@@ -23,6 +23,9 @@ http::Response json_response(const T& record) {
   return json_response(to_json(record));
 }
 
+/// The same for JSON that is text already.
+http::Response json_text_response(std::string json);
+
 /// Status 200; never stored by the browser, nor taken for another type than `content_type`.
 http::Response bytes_response_no_store(std::string content_type, std::string bytes);
 

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "base/log.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "core/agent/registry.h"
@@ -9,6 +10,7 @@
 #include "os/env_text.h"
 #include "os/file.h"
 #include "server/command_line.h"
+#include "server/session_list.h"
 #include "server/state.h"
 #include "server/stream/hub.h"
 
@@ -48,6 +50,15 @@ Result<> take_up_proxy(AppState& state, const Cli&) {
   return {};
 }
 
+/// The console may work at once where it has worked before.
+Result<> list_stored_sessions(AppState& state, const Cli&) {
+  if (const auto sessions = state.session_index.refresh(Detail::quick))
+    allow_session_folders(state, *sessions);
+  else
+    log_warn("corvid", "could not list the stored sessions", {{"error", sessions.error().message}});
+  return {};
+}
+
 Result<> start_clocks(AppState& state, const Cli&) {
   state.started_at = std::chrono::steady_clock::now();
   state.started_at_ms = now_ms();
@@ -74,7 +85,7 @@ void abort_agents(AppState& state) {
 
 constexpr StartStep start[] = {
     choose_console_files, open_agent_directory, read_access_settings, read_idle_timeout,
-    take_up_proxy,        start_clocks,         open_agent_sessions,
+    take_up_proxy,        list_stored_sessions, start_clocks,         open_agent_sessions,
 };
 constexpr IdleSweep sweeps[] = {close_idle_agent_sessions};
 constexpr ShutdownStep shutdown[] = {say_goodbye_to_streams, abort_agents};

@@ -12,6 +12,8 @@
 #include "base/ids.h"
 #include "core/models/external_catalog.h"
 #include "core/paths.h"
+#include "core/sessions/index.h"
+#include "core/sessions/ui_state.h"
 #include "os/allowed_roots.h"
 #include "server/model_lists.h"
 #include "server/web_assets.h"
@@ -38,6 +40,8 @@ struct AppState {
   std::optional<std::string> password;
   std::chrono::steady_clock::time_point started_at;
   AllowedRoots workspace_roots;
+  SessionIndex session_index{paths};
+  SessionUiStore session_ui{paths};
   ModelLists model_lists;
   ExternalCatalog external_catalog;
   int64_t started_at_ms = 0;

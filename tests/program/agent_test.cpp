@@ -24,6 +24,7 @@ struct Workshop {
                                                  R"(", "api": "anthropic-messages", "apiKey": "a-key",
                    "models": [{"id": "a-model", "contextWindow": 200000, "maxTokens": 8000}]}}})")
         .value();
+    write_file(folder / "agent/settings.json", R"({"notices": {"cacheMisses": true}})").value();
   }
 
   ProgramOptions program() const { return {.agent_directory = folder / "agent"}; }
@@ -46,8 +47,10 @@ Json prompt(std::string_view text, std::string_view behavior = "") {
 
 TEST(Agent, ChangesAFileAndGoesOnAfterARestart) {
   Workshop workshop;
-  workshop.script.add(ModelReply{{Call{"write", R"({"path": "note.txt", "content": "hello"})"}}});
-  workshop.script.add(ModelReply{{Say{"The note is written.", 5}}});
+  workshop.script.add(ModelReply{.parts = {Call{"write", R"({"path": "note.txt", "content": "hello"})"}},
+                                 .tokens = {.input = 80'000, .cached = 79'000}});
+  workshop.script.add(
+      ModelReply{.parts = {Say{"The note is written.", 5}}, .tokens = {.input = 90'000, .cached = 0}});
   std::string session;
   {
     const Program program(workshop.program());
@@ -62,6 +65,7 @@ TEST(Agent, ChangesAFileAndGoesOnAfterARestart) {
     EXPECT_EQ(page.event("tool_execution_end").at("isError"), false);
     EXPECT_EQ(read_file(workshop.folder / "project/note.txt").value(), "hello");
     EXPECT_THAT(write_json(page.event("message_update")), HasSubstr("assistantMessageEvent"));
+    EXPECT_THAT(write_json(page.event("message_end")), HasSubstr("transcriptNotices"));
     EXPECT_EQ(page.event("prompt_done").at("aborted"), false);
     const Json state = program.get("/api/agent/" + session).json();
     EXPECT_EQ(state.at("state").at("isStreaming"), false);
@@ -139,6 +143,19 @@ TEST(Agent, LetsACutOffPageGoOnWhereItWas) {
   seen.insert(seen.end(), returns.events().begin(), returns.events().end());
   // All but the greeting.
   EXPECT_EQ(seen, std::vector<Json>(stays.events().begin() + 1, stays.events().end()));
+}
+
+TEST(Stream, TellsWhenAFileChanges) {
+  Workshop workshop;
+  const Program program(workshop.program());
+  new_session(program, workshop);  // in whose folder it lies
+  const std::string file = workshop.folder / "project/shown.txt";
+  StreamClient page(program);
+  page.subscribe("file:" + file);
+  write_file(file, "four").value();
+  EXPECT_EQ(page.event("change").at("size"), 4);
+  page.send({{"op", "sub"}, {"id", 2}, {"channel", "file:/etc/passwd"}});
+  EXPECT_THROW(page.next("sub_ok"), std::runtime_error);
 }
 
 TEST(Agent, SaysWhatItCannotDo) {

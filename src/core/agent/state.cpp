@@ -4,6 +4,7 @@
 
 #include "core/settings/settings.h"
 #include "core/system_prompt.h"
+#include "harness/compaction/cut_point.h"
 #include "harness/session/durable_store.h"
 
 namespace corvid {
@@ -19,25 +20,10 @@ Json text_or_null(const std::optional<std::string>& text) {
   return text ? Json(*text) : Json(nullptr);
 }
 
-// As far as services have told: the newest reply that names its tokens.
-std::optional<int64_t> context_tokens(const SessionStorage& session) {
-  const auto context = session.branch_context();
-  if (!context) return std::nullopt;
-  for (auto message = context->messages.rbegin(); message != context->messages.rend(); ++message) {
-    const auto* reply = std::get_if<AssistantMessage>(message->get());
-    if (!reply || reply->stop_reason == StopReason::error || reply->stop_reason == StopReason::aborted)
-      continue;
-    const Usage& usage = reply->usage;
-    const int64_t tokens = usage.total_tokens > 0
-                               ? usage.total_tokens
-                               : usage.input + usage.output + usage.cache_read + usage.cache_write;
-    if (tokens > 0) return tokens;
-  }
-  return 0;
-}
-
 Json context_usage_json(const SessionStorage& session, uint64_t window) {
-  const auto tokens = context_tokens(session);
+  const auto context = session.branch_context();
+  const auto tokens =
+      context ? std::optional(find_last_assistant_usage(context->messages).tokens) : std::nullopt;
   Json percent = nullptr;
   if (tokens && window > 0)
     percent = std::round(static_cast<double>(*tokens) / static_cast<double>(window) * 1000) / 10;

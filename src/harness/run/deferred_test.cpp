@@ -27,5 +27,20 @@ TEST(Deferred, ARunWaitsForItsReplyAndGoesOn) {
   EXPECT_EQ(test.session->open_operation(), nullptr);
 }
 
+TEST(Deferred, AnOlderReplyCanBeFetchedWhileALaterRunIsParked) {
+  HarnessFixture test;
+  const auto parked = [](const char* id) {
+    return AssistantMessage{.stop_reason = StopReason::deferred,
+                            .deferred = DeferredHandle{.provider = "faux", .id = id}};
+  };
+  test.script({parked("one"), parked("two"), say("done")});
+  EXPECT_EQ(test.harness.prompt("hi").value().end, RunEnd::deferred);
+  EXPECT_EQ(test.harness.prompt("more").value().end, RunEnd::deferred);
+  test.provider->add_deferred_poll(call_tool("1"));
+  EXPECT_EQ(test.harness.resume_deferred("one").value().end, RunEnd::completed);
+  EXPECT_EQ(test.conversation(), "hi more !1 =1 done");
+  EXPECT_EQ(test.session->open_operation(), nullptr);
+}
+
 }  // namespace
 }  // namespace corvid

@@ -141,13 +141,12 @@ http::Response extend_lease(AppState& state, http::Request& request) {
 
 http::Response list_running(AppState& state, http::Request&) {
   const std::vector<std::string> running = state.agents->running_ids();
-  // The list of stored sessions and the state of their windows aren't kept yet, so they never change.
-  return json_response(JsonObject{{"sessionListVersion", 0},
+  return json_response(JsonObject{{"sessionListVersion", state.session_index.version()},
                                   {"runningSessionIds", JsonArray(running.begin(), running.end())},
                                   {"awaitingInputSessionIds", JsonArray()},
                                   {"completionNotificationSuppressedSessionIds", JsonArray()},
                                   {"subagentsActiveSessionIds", JsonArray()},
-                                  {"sessionUiStateRevision", 0}});
+                                  {"sessionUiStateRevision", state.session_ui.load().revision}});
 }
 
 http::Response list_backends(AppState&, http::Request&) {

@@ -1,7 +1,12 @@
 // Finding the folder to work in.
 #include "base/text.h"
+#include "core/git.h"
+#include "http/body.h"
+#include "http/query.h"
+#include "os/file.h"
 #include "os/path.h"
 #include "server/routes/routes.h"
+#include "server/routes/text.h"
 
 namespace corvid::server {
 namespace {
@@ -10,11 +15,98 @@ http::Response get_home(AppState&, http::Request&) {
   return json_response({{"home", to_utf8(home_dir().value_or(""))}});
 }
 
+struct BrowseQuery {
+  std::optional<std::string> path;
+  std::optional<std::string> show_hidden;
+  static const std::array<Field, 2> fields;
+};
+constexpr std::array<Field, 2> BrowseQuery::fields{
+    field<&BrowseQuery::path>("path"),
+    field<&BrowseQuery::show_hidden>("showHidden"),
+};
+
+/// Those inside a folder, links to folders too, by name.
+JsonArray list_subfolders(const std::string& folder, bool with_hidden) {
+  auto entries = list_folder(folder).value_or(std::vector<FolderEntry>());
+  std::ranges::sort(entries, {}, &FolderEntry::name);
+  JsonArray folders;
+  for (const FolderEntry& entry : entries) {
+    if (entry.kind != FileKind::folder && entry.kind != FileKind::link) continue;
+    if (!with_hidden && is_hidden_directory_entry(entry.name)) continue;
+    const std::string path = join_path(folder, entry.name);
+    const auto info = file_info(path);
+    if (entry.kind == FileKind::link && (!info || info->kind != FileKind::folder)) continue;
+    folders.push_back({{"name", to_utf8(entry.name)},
+                       {"path", to_utf8(path)},
+                       {"modifiedMs", info && info->modified_ms >= 0 ? Json(info->modified_ms) : Json()}});
+  }
+  return folders;
+}
+
+http::Response browse_folder(AppState&, http::Request& request) {
+  const auto query = TRY_OR_ANSWER(http::read_query<BrowseQuery>(request));
+  const bool with_hidden = !query.show_hidden || *query.show_hidden == "true" || *query.show_hidden == "1";
+  const auto home = home_dir();
+  const bool chosen = query.path && !trim(*query.path).empty();
+  const auto folder = canonical_path(chosen ? normalize_request_path(*query.path) : home.value_or(""));
+  if (!folder || !is_folder(*folder)) return json_error_response(404, "Directory does not exist");
+  return json_response({
+      {"path", to_utf8(*folder)},
+      {"homePath", home ? Json(to_utf8(*home)) : Json()},
+      {"parentPath", *folder == "/" ? Json() : Json(to_utf8(parent_path(*folder)))},
+      {"directories", list_subfolders(*folder, with_hidden)},
+  });
+}
+
+struct CreateDirBody {
+  std::string path;
+  std::string name;
+  static const std::array<Field, 2> fields;
+};
+constexpr std::array<Field, 2> CreateDirBody::fields{
+    field<&CreateDirBody::path>("path"),
+    field<&CreateDirBody::name>("name"),
+};
+
+http::Response make_folder(AppState&, http::Request& request) {
+  const auto body = TRY_OR_ANSWER(http::read_body<CreateDirBody>(request));
+  const std::string name(trim(body.name));
+  if (name.empty() || name == "." || name == ".." || name.find_first_of("/\\") != name.npos)
+    return json_error_response(400, "Directory name must be a single folder name");
+  const std::string parent = normalize_request_path(body.path);
+  if (!is_folder(parent)) return json_error_response(400, "Parent path is not a directory");
+  const std::string path = join_path(parent, name);
+  const auto created = create_folder(path);
+  if (created) return json_response({{"success", true}, {"path", to_utf8(path)}});
+  if (created.error().kind == ErrorKind::exists)
+    return json_error_response(409, "A file or directory with this name already exists");
+  return internal_error_response(created.error());
+}
+
+struct CwdBody {
+  std::optional<std::string> cwd;
+  static const std::array<Field, 1> fields;
+};
+constexpr std::array<Field, 1> CwdBody::fields{field<&CwdBody::cwd>("cwd")};
+
+http::Response validate_cwd(AppState& state, http::Request& request) {
+  const auto body = TRY_OR_ANSWER(http::read_body<CwdBody>(request));
+  if (!body.cwd || trim(*body.cwd).empty()) return json_error_response(400, "Path is required");
+  const std::string folder = normalize_request_path(*body.cwd);
+  if (!is_folder(folder)) return json_error_response(400, "Directory does not exist: " + to_utf8(folder));
+  const std::string root = cached_repository_location(folder, request.gone).root;
+  add_allowed_root(state.workspace_roots, folder);
+  return json_response({{"success", true},
+                        {"cwd", to_utf8(folder)},
+                        {"projectRoot", root},
+                        {"projectKey", project_key_for_root(root)}});
+}
+
 constexpr Route rows[] = {
     {"GET", "/api/home", get_home},
-    {"POST", "/api/cwd/validate", not_built},
-    {"GET", "/api/cwd/browse", not_built},
-    {"POST", "/api/cwd/browse", not_built},
+    {"POST", "/api/cwd/validate", validate_cwd},
+    {"GET", "/api/cwd/browse", browse_folder},
+    {"POST", "/api/cwd/browse", make_folder},
     {"GET", "/api/open-in-explorer", not_built},
     {"POST", "/api/open-in-explorer", not_built},
 };

@@ -1,31 +1,104 @@
-#include "server/routes/routes.h"
+// Stored sessions: the list, and what is done with them.
+#include "server/routes/sessions.h"
+#include "base/text.h"
+#include "core/sessions/search.h"
+#include "http/body.h"
+#include "http/query.h"
+#include "server/live_sessions.h"
+#include "server/session_list.h"
 
 namespace corvid::server {
 namespace {
 
+struct ListQuery {
+  std::optional<std::string> details;
+  std::optional<std::string> summary;
+  static const std::array<Field, 2> fields;
+};
+constexpr std::array<Field, 2> ListQuery::fields{
+    field<&ListQuery::details>("details"),
+    field<&ListQuery::summary>("summary"),
+};
+
+http::Response list_sessions_route(AppState& state, http::Request& request) {
+  const auto query = TRY_OR_ANSWER(http::read_query<ListQuery>(request));
+  const Detail detail = query.details == "1" || query.summary == "0" ? Detail::full : Detail::quick;
+  const auto sessions = list_sessions(state, detail, request.gone);
+  if (!sessions) return internal_error_response(sessions.error());
+  return json_response({
+      {"sessions", to_json(*sessions)},
+      {"sessionListVersion", state.session_index.version()},
+      {"runningSessionIds", to_json(running_session_ids(state))},
+      {"awaitingInputSessionIds", JsonArray()},
+      {"completionNotificationSuppressedSessionIds", JsonArray()},
+      {"sessionUiStateRevision", state.session_ui.load().revision},
+      {"subagentsActiveSessionIds", JsonArray()},
+  });
+}
+
+struct SearchQuery {
+  std::optional<std::string> q;
+  static const std::array<Field, 1> fields;
+};
+constexpr std::array<Field, 1> SearchQuery::fields{field<&SearchQuery::q>("q")};
+
+http::Response search_sessions_route(AppState& state, http::Request& request) {
+  const auto query = TRY_OR_ANSWER(http::read_query<SearchQuery>(request));
+  const std::string text = query.q.value_or("");
+  const std::string_view words = trim(text);
+  if (count_chars(words) > 200) return json_error_response(400, "Search query exceeds 200 characters");
+  if (words.empty()) return json_response(SessionSearchResponse());
+  auto sessions = state.session_index.refresh(Detail::full);
+  if (!sessions) return internal_error_response(sessions.error());
+  auto found = search_sessions(*std::move(sessions), words, request.gone);
+  if (!found) return internal_error_response(found.error());
+  std::vector<SessionInfo> matching;
+  for (SessionSearchHit& hit : found->results) matching.push_back(std::move(hit.session));
+  finish_sessions(state, matching, request.gone);
+  for (size_t i = 0; i < matching.size(); i++) found->results[i].session = std::move(matching[i]);
+  return json_response(*found);
+}
+
+http::Response get_ui_state(AppState& state, http::Request&) {
+  return json_response({{"state", to_json(state.session_ui.load())}});
+}
+
+http::Response change_ui_state(AppState& state, http::Request& request) {
+  const Json action = TRY_OR_ANSWER(http::read_body<Json>(request));
+  const auto changed = state.session_ui.apply(action);
+  if (!changed) return json_error_response(400, changed.error().message);
+  return json_response({{"state", to_json(*changed)}});
+}
+
 constexpr Route rows[] = {
-    {"GET", "/api/sessions", not_built},
-    {"GET", "/api/sessions/{id}", not_built},
-    {"PATCH", "/api/sessions/{id}", not_built},
-    {"DELETE", "/api/sessions/{id}", not_built},
-    {"POST", "/api/sessions/delete", not_built},
-    {"POST", "/api/sessions/stats", not_built},
-    {"GET", "/api/sessions/search", not_built},
-    {"GET", "/api/sessions/ui-state", not_built},
-    {"POST", "/api/sessions/ui-state", not_built},
-    {"POST", "/api/sessions/fork", not_built},
-    {"POST", "/api/sessions/{id}/fork", not_built},
-    {"GET", "/api/sessions/{id}/state", not_built},
-    {"GET", "/api/sessions/{id}/context", not_built},
-    {"POST", "/api/sessions/{id}/auto-name", not_built},
-    {"GET", "/api/sessions/{id}/entries", not_built},
-    {"GET", "/api/sessions/{id}/reference", not_built},
-    {"GET", "/api/sessions/{id}/entries/{entry_id}", not_built},
-    {"GET", "/api/sessions/{id}/entries/{entry_id}/tool-result-image", not_built},
-    {"GET", "/api/sessions/{id}/entries/{entry_id}/thinking", not_built},
+    {"GET", "/api/sessions", list_sessions_route},
+    {"GET", "/api/sessions/{id}", get_session_detail},
+    {"PATCH", "/api/sessions/{id}", rename_session},
+    {"DELETE", "/api/sessions/{id}", delete_session},
+    {"POST", "/api/sessions/delete", delete_sessions},
+    {"POST", "/api/sessions/stats", get_session_stats},
+    {"GET", "/api/sessions/search", search_sessions_route},
+    {"GET", "/api/sessions/ui-state", get_ui_state},
+    {"POST", "/api/sessions/ui-state", change_ui_state},
+    {"POST", "/api/sessions/fork", fork_session_of_body},
+    {"POST", "/api/sessions/{id}/fork", fork_session_of_path},
+    {"GET", "/api/sessions/{id}/state", get_stored_session_state},
+    {"GET", "/api/sessions/{id}/context", get_session_context},
+    {"POST", "/api/sessions/{id}/auto-name", name_session},
+    {"GET", "/api/sessions/{id}/entries", get_session_entries},
+    {"GET", "/api/sessions/{id}/reference", get_session_reference},
+    {"GET", "/api/sessions/{id}/entries/{entry_id}", get_session_entry},
+    {"GET", "/api/sessions/{id}/entries/{entry_id}/tool-result-image", get_tool_result_image},
+    {"GET", "/api/sessions/{id}/entries/{entry_id}/thinking", get_entry_thinking},
 };
 
 }  // namespace
+
+Result<std::string, NoSession> requested_session(const AppState& state, const http::Request& request) {
+  auto path = find_session_path(state.paths.sessions_dir, request.parameters[0]);
+  if (!path) return std::unexpected(NoSession());
+  return *std::move(path);
+}
 
 const std::span<const Route> sessions_routes = rows;
 

@@ -2,7 +2,9 @@
 
 #include "base/log.h"
 #include "core/agent/registry.h"
+#include "core/transcript_notices.h"
 #include "harness/session/engine_message.h"
+#include "harness/session/entry_line.h"
 #include "server/agent_commands.h"
 
 namespace corvid::server {
@@ -10,10 +12,16 @@ namespace {
 
 constexpr const char* log_target = "corvid::stream::sources";
 
-const UserMessage* finished_question(const SessionEvent& event) {
+// Null unless the event ends a message.
+const AgentMessage* finished_message(const SessionEvent& event) {
   const auto* agent_event = std::get_if<AgentEvent>(&event);
   const auto* end = agent_event ? std::get_if<MessageEndEvent>(agent_event) : nullptr;
-  return end ? std::get_if<UserMessage>(end->message.get()) : nullptr;
+  return end ? end->message.get() : nullptr;
+}
+
+bool any_notice(const NoticeSwitches& switches) {
+  return switches.cache_misses || switches.cache_warming || switches.compaction_costs ||
+         switches.reasoning_drops;
 }
 
 class AgentEventSource final : public ChannelSource {
@@ -39,8 +47,12 @@ class AgentEventSource final : public ChannelSource {
         channel.publish(R"({"type":"resync","reason":"lagged"})");
         continue;
       }
-      if (const auto json = filter_agent_event((*event)->to_json())) channel.publish(write_json(*json));
-      if (const auto* question = finished_question(**event)) announce_entry(channel, *question);
+      Json json = (*event)->to_json();
+      const AgentMessage* message = finished_message(**event);
+      if (message && std::holds_alternative<AssistantMessage>(*message)) add_notices(json, *message);
+      if (const auto slim = filter_agent_event(std::move(json))) channel.publish(write_json(*slim));
+      if (const auto* question = message ? std::get_if<UserMessage>(message) : nullptr)
+        announce_entry(channel, *question);
     }
   }
 
@@ -59,6 +71,24 @@ class AgentEventSource final : public ChannelSource {
                                                    {"timestamp", question.timestamp},
                                                    {"message", message_to_engine_json(question)}}));
     }
+  }
+
+  // What the reply cost beside its tokens, if the user wants to know.
+  void add_notices(Json& event, const AgentMessage& reply) {
+    const auto session = agents_.find(session_id_);
+    const auto backend = session ? session->running_backend() : nullptr;
+    if (!backend) return;
+    const NoticeSwitches switches = load_settings(backend->paths(), backend->place().cwd).notices;
+    if (!any_notice(switches)) return;
+    const auto entries = backend->harness().session().list_entries({.forward = true});
+    std::vector<Json> before;
+    for (const SharedEntry& entry : entries.value_or(std::vector<SharedEntry>())) {
+      const auto* stored = entry->as<MessageEntry>();
+      if (stored && stored->message.get() == &reply) break;
+      if (auto line = session_entry_to_file_json(*entry)) before.push_back(*std::move(line));
+    }
+    JsonArray notices = compute_live_transcript_notices(before, event.at("message"), switches);
+    if (!notices.empty()) event.get_object()["transcriptNotices"] = std::move(notices);
   }
 
   const AgentSessionRegistry& agents_;

@@ -10,6 +10,7 @@ using namespace std::chrono_literals;
 
 constexpr size_t max_connections_of_page = 8;
 constexpr auto return_time = 60s;
+constexpr auto upkeep_interval = 60s;
 constexpr uint64_t smallest_budget = 16384;
 
 uint64_t read_budget(const char* variable, uint64_t usual) {
@@ -26,6 +27,12 @@ RingBudgets read_ring_budgets() {
           .agent = read_budget("CORVID_STREAM_RING_AGENT_MAX_BYTES", usual.agent),
           .file = read_budget("CORVID_STREAM_RING_FILE_MAX_BYTES", usual.file),
           .auth = read_budget("CORVID_STREAM_RING_AUTH_MAX_BYTES", usual.auth)};
+}
+
+StreamHub::StreamHub(const RingBudgets& budgets) : budgets_(budgets) {
+  tasks_.start("ring upkeep", [this] {
+    while (tasks_.token().sleep_for(upkeep_interval)) shrink_quiet_rings();
+  });
 }
 
 std::optional<uint64_t> StreamHub::connect(StreamClient client, const std::shared_ptr<Outbox>& outbox) {
@@ -132,6 +139,11 @@ void StreamHub::trim_rings() {
         if (channel->kind().name != kind) continue;
         if ((ring_bytes_ -= static_cast<int64_t>(channel->trim(divisor))) <= budget) return;
       }
+}
+
+void StreamHub::shrink_quiet_rings() {
+  const auto now = std::chrono::steady_clock::now();
+  for (const SharedChannel& channel : all_channels()) channel->shrink_if_quiet(now);
 }
 
 void StreamHub::shut_down() {

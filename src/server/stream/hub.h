@@ -48,7 +48,7 @@ class StreamHub {
  public:
   using SharedChannel = std::shared_ptr<StreamChannel>;
 
-  explicit StreamHub(const RingBudgets& budgets) : budgets_(budgets) {}
+  explicit StreamHub(const RingBudgets& budgets);
   ~StreamHub() { shut_down(); }
 
   /// Gives the connection its number; nothing when its page has 8 already.
@@ -91,6 +91,7 @@ class StreamHub {
   void remove_unused(const SharedChannel& channel);
   void account(int64_t growth);
   void trim_rings();
+  void shrink_quiet_rings();
 
   const RingBudgets budgets_;
   std::atomic<int64_t> ring_bytes_ = 0;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "server/stream/agent_source.h"
+#include "server/stream/file_source.h"
 
 namespace corvid::server {
 namespace {
@@ -10,10 +11,6 @@ namespace {
 // No terminal has been started.
 OpenedSource open_terminal_source(AppState&, const std::string& /*id*/) {
   return std::unexpected(SubscribeError::unknown_channel());
-}
-
-OpenedSource open_file_source(AppState&, const std::string& /*path*/) {
-  return std::unexpected(SubscribeError::unavailable("Watching files is not implemented yet"));
 }
 
 OpenedSource open_login_source(AppState&, const std::string& provider) {

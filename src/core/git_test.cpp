@@ -1,0 +1,35 @@
+#include "core/git.h"
+
+#include <gtest/gtest.h>
+
+#include "os/temporary_folder.h"
+
+namespace corvid {
+namespace {
+
+TEST(GitTest, SeesAWorktreeAsPartOfItsRepository) {
+  const TemporaryFolder folder;
+  const auto git = [&](std::vector<std::string> arguments) {
+    return run_git(folder.path(), arguments, CancelToken::none());
+  };
+  ASSERT_TRUE(git({"init", "-q", "-b", "main", "repo"}));
+  ASSERT_TRUE(git({"-C", "repo", "-c", "user.name=a", "-c", "user.email=a@b", "commit", "-q", "--allow-empty",
+                   "-m", "first"}));
+  ASSERT_TRUE(git({"-C", "repo", "worktree", "add", "-q", "-b", "side", "../side"}));
+  ASSERT_TRUE(create_folders(folder / "repo/inner"));
+
+  const auto at = [&](std::string_view name) {
+    return locate_repository(folder / name, CancelToken::none());
+  };
+  EXPECT_EQ(at("side").root, folder / "repo");
+  EXPECT_EQ(at("side").branch, "side");
+  EXPECT_TRUE(at("side").linked_worktree);
+  EXPECT_TRUE(at("repo").is_top_level);
+  EXPECT_FALSE(at("repo").linked_worktree);
+  EXPECT_EQ(at("repo/inner").root, folder / "repo/inner");
+  EXPECT_EQ(at("repo/inner").branch, "main");
+  EXPECT_EQ(at(".").root, folder.path());
+}
+
+}  // namespace
+}  // namespace corvid

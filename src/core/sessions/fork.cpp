@@ -1,0 +1,39 @@
+#include "core/sessions/fork.h"
+
+#include "core/sessions/info.h"
+#include "harness/session_reader.h"
+
+namespace corvid {
+namespace {
+
+/// The id of the last of some lines, to go on behind it.
+std::optional<std::string> last_id(std::string_view lines) {
+  if (lines.empty()) return std::nullopt;
+  lines.remove_suffix(1);
+  const auto entry = parse_json(lines.substr(lines.rfind('\n') + 1), {.max_depth = max_line_depth});
+  const auto id = entry ? string_member(*entry, "id") : std::nullopt;
+  return id.transform([](std::string_view text) { return std::string(text); });
+}
+
+}  // namespace
+
+Result<std::string> fork_session_at_entry(const std::string& sessions_dir, const std::string& source,
+                                          const std::optional<std::string>& entry_id) {
+  const SessionSummary summary = TRY(summarize_session(source));
+  std::string lines = TRY(read_branch_lines(source, entry_id));
+  const std::string name = fmt::format("{} · {}", summary.name.value_or("Session"), random_hex(4));
+  append_json(lines, new_session_entry("session_info", last_id(lines), {{"name", name}}));
+  lines += '\n';
+  return create_session_file(sessions_dir,
+                             {.cwd = summary.header.cwd, .parent_session = source, .lines = lines});
+}
+
+Result<std::string> copy_session_to_folder(const std::string& sessions_dir, const std::string& source,
+                                           const std::string& cwd) {
+  std::string lines;
+  auto reader = TRY(SessionReader::open(source));
+  while (TRY(reader.next())) lines.append(reader.line()) += '\n';
+  return create_session_file(sessions_dir, {.cwd = cwd, .parent_session = source, .lines = lines});
+}
+
+}  // namespace corvid

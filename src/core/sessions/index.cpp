@@ -1,0 +1,188 @@
+#include "core/sessions/index.h"
+
+#include "base/log.h"
+#include "base/parallel.h"
+#include "base/text.h"
+#include "os/path.h"
+
+namespace corvid {
+
+using namespace std::chrono_literals;
+
+struct SessionIndex::File {
+  uint32_t version = format_version;
+  Records entries;
+  static const std::array<Field, 2> fields;
+  static constexpr uint32_t format_version = 3;
+};
+constexpr std::array<Field, 3> SessionIndex::Record::fields{
+    field<&Record::size>("size"),
+    field<&Record::modified_ms>("mtime_ms"),
+    field<&Record::info>("info"),
+};
+constexpr std::array<Field, 2> SessionIndex::File::fields{
+    field<&File::version>("version"),
+    field<&File::entries>("entries"),
+};
+
+namespace {
+
+constexpr auto save_interval = 5s;
+
+std::string index_path(const AgentPaths& paths) {
+  return join_path(paths.sessions_dir, "corvid-session-index.json");
+}
+
+template <class Map>
+typename Map::mapped_type find_record(const Map& records, const std::string& path) {
+  const auto found = records.find(path);
+  return found == records.end() ? nullptr : found->second;
+}
+
+}  // namespace
+
+Result<std::vector<std::string>> list_session_files(const std::string& sessions_dir) {
+  std::vector<std::string> paths;
+  const auto folders = list_folder(sessions_dir);
+  if (!folders && folders.error().kind == ErrorKind::not_found) return paths;
+  if (!folders)
+    return fail(folders.error().kind, "read the sessions directory {}: {}", sessions_dir,
+                folders.error().message);
+  for (const FolderEntry& folder : *folders) {
+    if (folder.kind != FileKind::folder) continue;
+    const std::string folder_path = join_path(sessions_dir, folder.name);
+    const auto files = list_folder(folder_path);
+    if (!files) continue;
+    for (const FolderEntry& file : *files)
+      if (file.kind == FileKind::file && file.name.ends_with(".jsonl"))
+        paths.push_back(join_path(folder_path, file.name));
+  }
+  return paths;
+}
+
+void SessionIndex::load() {
+  const auto text = read_file(index_path(paths_));
+  const auto json = text ? parse_json(*text) : fail("");
+  if (!json) return;
+  auto file = from_json<File>(*json);
+  if (file && file->version == File::format_version)
+    state_.with([&](State& state) { state.records = std::move(file->entries); });
+}
+
+std::shared_ptr<const SessionIndex::Record> SessionIndex::read_session(const std::string& path,
+                                                                       const Record* old, Detail detail) {
+  const auto file = file_info(path);
+  if (!file) return nullptr;
+  auto record = std::make_shared<Record>();
+  record->size = file->size;
+  record->modified_ms = static_cast<uint64_t>(std::max<int64_t>(file->modified_ms, 0));
+  if (detail == Detail::quick) {
+    auto info = read_quick_session_info(path, file->modified_ms);
+    if (!info) return nullptr;
+    record->info = *std::move(info);
+  } else {
+    auto summary = summarize_session(path, old ? &old->summary : nullptr);
+    if (!summary) return nullptr;
+    record->info = make_session_info(path, file->modified_ms, *summary);
+    record->summary = *std::move(summary);
+  }
+  return record;
+}
+
+Result<SessionIndex::Records> SessionIndex::read_sessions(const Records& old, Detail detail) const {
+  // Without links, as find_session_path gives them.
+  const auto paths = TRY(list_session_files(absolute_normalized_path(paths_.sessions_dir)));
+  std::vector<std::shared_ptr<const Record>> found(paths.size());
+  const auto is_current = [&](const std::string& path, const Record& record) {
+    if (detail == Detail::quick) return true;
+    const auto file = file_info(path);
+    return file && file->size == record.size && uint64_t(file->modified_ms) == record.modified_ms &&
+           !record.info.details_pending.value_or(false);
+  };
+  std::vector<size_t> changed;
+  for (size_t i = 0; i < paths.size(); i++) {
+    found[i] = find_record(old, paths[i]);
+    if (!found[i] || !is_current(paths[i], *found[i])) changed.push_back(i);
+  }
+  for_each_in_parallel(changed.size(), [&](size_t n) {
+    const size_t i = changed[n];
+    found[i] = read_session(paths[i], found[i].get(), detail);
+  });
+
+  Records records;
+  for (size_t i = 0; i < paths.size(); i++)
+    if (found[i]) records.emplace(paths[i], std::move(found[i]));
+  return records;
+}
+
+Result<std::vector<SessionInfo>> SessionIndex::refresh(Detail detail) {
+  std::call_once(loaded_, [&] { load(); });
+  const Records old = state_.with([](const State& state) { return state.records; });
+  Records fresh = TRY(read_sessions(old, detail));
+
+  const Records records = state_.with([&](State& state) {
+    // What others changed meanwhile is newer than what was read here.
+    const auto untouched = [&](const std::string& path) {
+      const auto now = state.records.find(path);
+      const auto before = old.find(path);
+      if (now == state.records.end() || before == old.end())
+        return now == state.records.end() && before == old.end();
+      return now->second == before->second;
+    };
+    bool changed = false;
+    for (const auto& [path, record] : old) {
+      if (fresh.contains(path) || !untouched(path)) continue;
+      state.records.erase(path);
+      changed = changed || record;
+    }
+    for (auto& [path, record] : fresh) {
+      if (!untouched(path) || find_record(old, path) == record) continue;
+      state.records.insert_or_assign(path, std::move(record));
+      changed = true;
+    }
+    if (changed) {
+      state.dirty = true;
+      version_++;
+    }
+    return state.records;
+  });
+  save();
+
+  std::vector<SessionInfo> sessions;
+  sessions.reserve(records.size());
+  for (const auto& [path, record] : records)
+    if (record) sessions.push_back(record->info);
+  std::ranges::stable_sort(sessions, std::ranges::greater(), &SessionInfo::modified);
+  return sessions;
+}
+
+void SessionIndex::remove(const std::string& path) {
+  std::call_once(loaded_, [&] { load(); });
+  state_.with([&](State& state) {
+    state.records.insert_or_assign(path, nullptr);
+    state.dirty = true;
+    version_++;
+  });
+  save();
+}
+
+void SessionIndex::save() {
+  const std::unique_lock lock(saving_, std::try_to_lock);
+  const auto now = std::chrono::steady_clock::now();
+  if (!lock || (saved_ && now - *saved_ < save_interval)) return;
+  File file;
+  const bool dirty = state_.with([&](State& state) {
+    if (state.dirty) file.entries = state.records;
+    return std::exchange(state.dirty, false);
+  });
+  if (!dirty) return;
+  saved_ = now;
+  std::erase_if(file.entries, [](const auto& entry) { return !entry.second; });
+  const auto written = write_file(index_path(paths_), write_json(to_json(file)));
+  if (written) return;
+  log_warn("corvid_core::session_index", "could not save the session index",
+           {{"error", written.error().message}});
+  state_.with([](State& state) { state.dirty = true; });
+}
+
+}  // namespace corvid

@@ -1,0 +1,205 @@
+#include "core/sessions/info.h"
+
+#include "base/parallel.h"
+#include "base/text.h"
+#include "core/git.h"
+#include "harness/session_reader.h"
+#include "os/path.h"
+
+namespace corvid {
+
+constexpr std::array<Field, 1> ForkRelation::fields{
+    field<&ForkRelation::origin_session_id>("origin_session_id"),
+};
+constexpr std::array<Field, 4> SubagentRelation::fields{
+    field<&SubagentRelation::parent_session_id>("parent_session_id"),
+    field<&SubagentRelation::profile>("profile"),
+    field<&SubagentRelation::description>("description"),
+    field<&SubagentRelation::status>("status"),
+};
+constexpr std::array<Field, 16> SessionInfo::fields{
+    field<&SessionInfo::path>("path"),
+    field<&SessionInfo::id>("id"),
+    field<&SessionInfo::cwd>("cwd"),
+    field<&SessionInfo::name>("name"),
+    field<&SessionInfo::created>("created"),
+    field<&SessionInfo::modified>("modified"),
+    field<&SessionInfo::message_count>("messageCount"),
+    field<&SessionInfo::first_message>("firstMessage"),
+    field<&SessionInfo::details_pending>("detailsPending"),
+    field<&SessionInfo::parent_session_id>("parentSessionId"),
+    field<&SessionInfo::relation>("relation"),
+    field<&SessionInfo::project_root>("projectRoot"),
+    field<&SessionInfo::project_key>("projectKey"),
+    field<&SessionInfo::branch>("branch"),
+    field<&SessionInfo::is_worktree>("isWorktree"),
+    field<&SessionInfo::transient>("transient"),
+};
+
+namespace {
+
+std::optional<std::string> text_of(const Json& value, std::string_view key) {
+  return string_member(value, key).transform([](std::string_view text) { return std::string(text); });
+}
+
+void read_custom_entry(const Json& entry, SessionSummary& summary) {
+  const auto kind = string_member(entry, "customType");
+  const Json* data = find_member(entry, "data");
+  if (kind == "corvid:subagent-status") {
+    summary.subagent_status = data ? text_of(*data, "status") : std::nullopt;
+  } else if (kind == "corvid:subagent" && !summary.had_subagent) {
+    summary.had_subagent = true;
+    if (!data) return;
+    summary.subagent = SubagentRelation{.parent_session_id = text_of(*data, "parentSessionId").value_or(""),
+                                        .profile = text_of(*data, "profile").value_or(""),
+                                        .description = text_of(*data, "description").value_or(""),
+                                        .status = text_of(*data, "status").value_or("completed")};
+  }
+}
+
+/// The id of the session that a header names by its file, which may be gone.
+std::string parent_session_id(const std::string& path) {
+  if (auto header = read_session_header(path)) return std::move(header->id);
+  const std::string name = file_name(path);
+  const std::string stem = name.substr(0, name.rfind('.'));
+  return stem.substr(stem.rfind('_') + 1);
+}
+
+SessionInfo make_header_info(const std::string& path, int64_t modified_ms, const SessionHeader& header) {
+  return {.path = to_utf8(path),
+          .id = header.id,
+          .cwd = header.cwd,
+          .created = header.timestamp,
+          .modified = format_iso_time(modified_ms),
+          .transient = false};
+}
+
+/// A reader behind the last entry that was read before; nothing when that doesn't stand there any more.
+std::optional<SessionReader> continue_reading(const std::string& path, const SessionSummary& before) {
+  auto reader = SessionReader::open(path, before.last_offset);
+  if (!reader || reader->header().id != before.header.id) return std::nullopt;
+  const auto last = reader->next();
+  if (!last || !*last || reader->offset() != before.last_offset ||
+      std::hash<std::string_view>()(reader->line()) != before.last_hash)
+    return std::nullopt;
+  return *std::move(reader);
+}
+
+}  // namespace
+
+void add_to_summary(const Json& entry, SessionSummary& summary) {
+  const auto type = string_member(entry, "type");
+  if (type == "message") {
+    summary.message_count++;
+    const Json* message = find_member(entry, "message");
+    if (!summary.first_message && message && string_member(*message, "role") == "user")
+      summary.first_message = entry_message_text(entry);
+  } else if (type == "session_info") {
+    summary.name = text_of(entry, "name");
+  } else if (type == "custom") {
+    read_custom_entry(entry, summary);
+  }
+}
+
+Result<std::vector<Json>> read_session_entries(const std::string& path) {
+  std::vector<Json> entries;
+  auto reader = TRY(SessionReader::open(path));
+  while (const Json* entry = TRY(reader.next())) entries.emplace_back(*entry, boost::json::storage_ptr());
+  return entries;
+}
+
+std::string entry_message_text(const Json& entry) {
+  const Json* message = find_member(entry, "message");
+  const Json* content = find_member(message ? *message : entry, "content");
+  if (!content) return "";
+  if (content->is_string()) return std::string(content->get_string());
+  std::vector<std::string> texts;
+  if (content->is_array())
+    for (const Json& block : content->get_array())
+      if (const auto text = string_member(block, "text"); text && string_member(block, "type") == "text")
+        texts.emplace_back(*text);
+  return join(texts, " ");
+}
+
+Result<SessionSummary> summarize_session(const std::string& path, const SessionSummary* before) {
+  SessionSummary summary;
+  auto reader = before && before->last_offset > 0 ? continue_reading(path, *before) : std::nullopt;
+  if (reader) {
+    summary = *before;
+  } else {
+    auto opened = TRY(SessionReader::open(path));
+    reader.emplace(std::move(opened));
+    summary.header = reader->header();
+  }
+  while (true) {
+    const auto entry = reader->next();
+    // What could be read counts: a session with a damaged end is still there.
+    if (!entry || !*entry) return summary;
+    add_to_summary(**entry, summary);
+    summary.last_offset = reader->offset();
+    summary.last_hash = std::hash<std::string_view>()(reader->line());
+  }
+}
+
+SessionInfo make_session_info(const std::string& path, int64_t modified_ms, const SessionSummary& summary) {
+  SessionInfo info = make_header_info(path, modified_ms, summary.header);
+  info.name = summary.name;
+  info.message_count = summary.message_count;
+  info.first_message = summary.first_message.value_or("");
+  if (info.first_message.empty()) info.first_message = "(no messages)";
+  info.parent_session_id = summary.header.parent_session.transform(parent_session_id);
+  if (summary.subagent) {
+    SubagentRelation relation = *summary.subagent;
+    if (summary.subagent_status) relation.status = *summary.subagent_status;
+    info.relation = std::move(relation);
+  } else if (info.parent_session_id) {
+    info.relation = ForkRelation{info.parent_session_id};
+  }
+  return info;
+}
+
+Result<SessionInfo> read_quick_session_info(const std::string& path, int64_t modified_ms) {
+  const SessionHeader header = TRY(read_session_header(path));
+  SessionInfo info = make_header_info(path, modified_ms, header);
+  info.details_pending = true;
+  if (header.parent_session) info.relation = ForkRelation{};
+  return info;
+}
+
+Result<SessionInfo> read_session_info(const std::string& path, const CancelToken& cancel) {
+  const FileInfo file = TRY(file_info(path));
+  const SessionSummary summary = TRY(summarize_session(path));
+  std::vector<SessionInfo> one{make_session_info(path, file.modified_ms, summary)};
+  add_projects(one, cancel);
+  return std::move(one[0]);
+}
+
+void add_projects(std::vector<SessionInfo>& sessions, const CancelToken& cancel) {
+  struct Project {
+    std::string folder;
+    RepositoryLocation location;
+    std::string key;
+  };
+  std::vector<Project> projects;
+  std::unordered_map<std::string_view, size_t> places;
+  for (const SessionInfo& session : sessions)
+    if (places.emplace(session.cwd, projects.size()).second) projects.push_back({.folder = session.cwd});
+
+  for_each_in_parallel(projects.size(), [&](size_t i) {
+    Project& project = projects[i];
+    if (is_folder(project.folder))
+      project.location = cached_repository_location(project.folder, cancel);
+    else
+      project.location.root = project.folder;
+    project.key = project_key_for_root(project.location.root);
+  });
+  for (SessionInfo& session : sessions) {
+    const Project& project = projects[places.at(session.cwd)];
+    session.project_root = project.location.root;
+    session.project_key = project.key;
+    session.branch = project.location.branch;
+    session.is_worktree = project.location.linked_worktree;
+  }
+}
+
+}  // namespace corvid

@@ -1,0 +1,80 @@
+#include "core/sessions/stats.h"
+
+#include "base/time.h"
+
+namespace corvid {
+
+constexpr std::array<Field, 5> TokenStats::fields{
+    field<&TokenStats::input>("input"),          field<&TokenStats::output>("output"),
+    field<&TokenStats::cache_read>("cacheRead"), field<&TokenStats::cache_write>("cacheWrite"),
+    field<&TokenStats::total>("total"),
+};
+constexpr std::array<Field, 7> SessionStats::fields{
+    field<&SessionStats::user_messages>("userMessages"),
+    field<&SessionStats::assistant_messages>("assistantMessages"),
+    field<&SessionStats::tool_calls>("toolCalls"),
+    field<&SessionStats::tool_results>("toolResults"),
+    field<&SessionStats::total_messages>("totalMessages"),
+    field<&SessionStats::tokens>("tokens"),
+    field<&SessionStats::cost>("cost"),
+};
+
+namespace {
+
+double number_member(const Json& value, std::string_view key) {
+  const Json* number = find_member(value, key);
+  return number && number->is_number() ? number->to_number<double>() : 0;
+}
+
+void add_usage(const Json* usage, SessionStats& stats) {
+  if (!usage) return;
+  TokenStats& tokens = stats.tokens;
+  tokens.input += number_member(*usage, "input");
+  tokens.output += number_member(*usage, "output");
+  tokens.cache_read += number_member(*usage, "cacheRead");
+  tokens.cache_write += number_member(*usage, "cacheWrite");
+  tokens.total = tokens.input + tokens.output + tokens.cache_read + tokens.cache_write;
+  if (const Json* cost = find_member(*usage, "cost")) stats.cost += number_member(*cost, "total");
+}
+
+uint64_t count_tool_calls(const Json& message) {
+  const Json* content = find_member(message, "content");
+  if (!content || !content->is_array()) return 0;
+  return std::ranges::count_if(content->get_array(),
+                               [](const Json& block) { return string_member(block, "type") == "toolCall"; });
+}
+
+}  // namespace
+
+void SessionStats::add(const Json& entry) {
+  const auto type = string_member(entry, "type");
+  if (type == "usage" || type == "compaction" || type == "branch_summary")
+    add_usage(find_member(entry, "usage"), *this);
+  if (type != "message") return;
+  total_messages++;
+  const Json* message = find_member(entry, "message");
+  if (!message) return;
+  const auto role = string_member(*message, "role");
+  if (role == "user") user_messages++;
+  if (role == "toolResult") tool_results++;
+  if (role == "assistant") {
+    assistant_messages++;
+    tool_calls += count_tool_calls(*message);
+  }
+  if (role == "toolResult" || role == "assistant") add_usage(find_member(*message, "usage"), *this);
+}
+
+void ActiveTime::add(const Json& entry) {
+  const auto type = string_member(entry, "type");
+  if (type != "message" && type != "compaction" && type != "branch_summary" && type != "custom_message")
+    return;
+  const auto time = parse_iso_time(string_member(entry, "timestamp").value_or(""));
+  if (!time) return;
+  const Json* message = type == "message" ? find_member(entry, "message") : nullptr;
+  const auto role = message ? string_member(*message, "role") : std::nullopt;
+  const bool user_acts = role == "user" || role == "bashExecution";
+  if (previous_ && !user_acts) total_ms_ += std::max<int64_t>(*time - *previous_, 0);
+  previous_ = time;
+}
+
+}  // namespace corvid

@@ -1,0 +1,108 @@
+// A stored session for looking at: its tree, its statistics, and its conversation page by page.
+//
+// Reading it keeps only a small row for each entry. What is shown is read again from its place in the
+// file, so that a long conversation costs little memory.
+#pragma once
+
+#include <unordered_map>
+
+#include "core/sessions/context_message.h"
+#include "core/sessions/info.h"
+#include "core/sessions/stats.h"
+#include "harness/session_reader.h"
+
+namespace corvid {
+
+struct ShownModel {
+  std::string provider;
+  std::string model_id;
+  static const std::array<Field, 2> fields;
+};
+
+/// The model and thinking level that hold at an entry.
+struct BranchModel {
+  std::string thinking_level = "off";
+  std::optional<ShownModel> model;
+};
+
+/// A page of one branch, oldest first.
+struct ContextPage {
+  std::vector<Json> messages;
+  std::vector<std::string> entry_ids;  // of the messages
+  std::optional<std::string> oldest_entry_id;
+  bool has_more = false;
+  uint64_t turns_before = 0;
+  BranchModel at_leaf;
+  static const std::array<Field, 7> fields;
+};
+
+struct ContextPageOptions {
+  std::optional<std::string> leaf_id = {};  // without one, or an unknown one: the last entry
+  std::optional<std::string> before = {};   // the page ends above this entry
+  uint64_t turns = 50;                      // 1 to 1000
+  ContextMessageOptions messages = {};
+};
+
+class SessionView {
+ public:
+  static Result<SessionView> read(const std::string& path);
+
+  /// What the list shows of it, without its project.
+  const SessionSummary& summary() const { return summary_; }
+  const SessionStats& stats() const { return stats_; }
+  int64_t active_ms() const { return active_time_.total_ms(); }
+  /// The `tools` of the first selection that was stored.
+  const std::optional<Json>& tool_selection() const { return tool_selection_; }
+
+  size_t entry_count() const { return rows_.size(); }
+  /// The last entry's id.
+  std::optional<std::string> leaf_id() const;
+
+  Result<ContextPage> context_page(const ContextPageOptions& options) const;
+  Result<BranchModel> branch_model(const std::optional<std::string>& leaf_id) const;
+
+  /// All branches as a JSON array of nodes. Entries that nothing branches off from are folded into the
+  /// next one below.
+  Result<std::string> tree_json() const;
+
+ private:
+  static constexpr uint32_t none = UINT32_MAX;
+
+  struct Row {
+    uint64_t offset;
+    uint32_t size;
+    std::optional<std::string> id;
+    std::optional<std::string> parent_id;
+    uint32_t parent = none;    // its row
+    bool is_turn = false;      // pages are measured in these
+    bool is_landmark = false;  // and the turns before a page in these
+    bool sets_thinking = false;
+    bool sets_model = false;
+    bool names_model = false;  // a reply says which model wrote it
+    std::string preview_role;
+    std::string preview;
+  };
+  struct Tree;
+
+  explicit SessionView(SessionReader reader) : reader_(std::move(reader)) {}
+  void take_in(const Json& entry);
+  void link();
+  Result<Json> read_entry(uint32_t row) const;
+  uint32_t find_row(const std::optional<std::string>& id) const;  // the last row for what is unknown
+  std::vector<uint32_t> page_rows(uint32_t last, uint64_t turns) const;
+  uint64_t count_landmarks(uint32_t last) const;
+  Tree build_tree() const;
+  Result<> write_node_start(uint32_t row, std::string& text) const;
+  void write_preview(uint32_t row, std::string& text) const;
+
+  SessionReader reader_;
+  SessionSummary summary_;
+  SessionStats stats_;
+  ActiveTime active_time_;
+  std::optional<Json> tool_selection_;
+  bool had_tool_selection_ = false;
+  std::vector<Row> rows_;
+  std::unordered_map<std::string_view, uint32_t> rows_by_id_;  // into the rows' own texts
+};
+
+}  // namespace corvid

@@ -1,0 +1,95 @@
+#include "core/sessions/view.h"
+
+#include <gtest/gtest.h>
+
+#include "base/text.h"
+#include "core/sessions/fork.h"
+#include "os/temporary_folder.h"
+
+namespace corvid {
+namespace {
+
+class SessionViewTest : public testing::Test {
+ protected:
+  std::string write(std::string_view lines) const {
+    return create_session_file(folder.path(), {.cwd = "/work", .lines = lines}).value();
+  }
+  static std::string say(std::string_view id, std::string_view parent, std::string_view role,
+                         std::string_view text) {
+    return fmt::format(
+               R"({{"type":"message","id":"{}","parentId":{},"message":{{"role":"{}","content":"{}"}}}})", id,
+               parent.empty() ? "null" : fmt::format("\"{}\"", parent), role, text) +
+           "\n";
+  }
+  static std::string ids(const ContextPage& page) { return join(page.entry_ids, " "); }
+
+  const TemporaryFolder folder;
+};
+
+TEST_F(SessionViewTest, ShowsABranchPageByPage) {
+  const auto view = SessionView::read(
+      write(say("a", "", "user", "one") + say("b", "a", "assistant", "two") + say("x", "b", "user", "left") +
+            say("c", "b", "user", "three") +
+            R"({"type":"thinking_level_change","id":"t","parentId":"c","thinkingLevel":"high"})"
+            "\n" +
+            "damaged \xff\n" + say("d", "t", "assistant", "four")));
+  ASSERT_TRUE(view);
+  const auto newest = view->context_page({.turns = 2}).value();
+  EXPECT_EQ(ids(newest), "c d");
+  EXPECT_EQ(newest.oldest_entry_id, "c");
+  EXPECT_EQ(newest.turns_before, 1);
+  EXPECT_EQ(newest.at_leaf.thinking_level, "high");
+  EXPECT_EQ(write_json(newest.messages[1]),
+            R"({"role":"assistant","content":[{"type":"text","text":"four"}]})");
+
+  const auto older = view->context_page({.before = "c"}).value();
+  EXPECT_EQ(ids(older), "a b");
+  EXPECT_FALSE(older.has_more);
+  EXPECT_EQ(ids(view->context_page({.leaf_id = "x"}).value()), "a b x");
+  EXPECT_EQ(ids(view->context_page({.before = "a"}).value()), "");
+}
+
+TEST_F(SessionViewTest, FoldsTheTree) {
+  const auto view = SessionView::read(write(
+      say("a", "", "user", "Hello") + say("b", "a", "assistant", "") + say("c", "b", "user", "left") +
+      say("d", "b", "user", "right") + say("p", "q", "user", "circle") + say("q", "p", "user", "circle")));
+  ASSERT_TRUE(view);
+  const auto tree = parse_json(view->tree_json().value());
+  ASSERT_TRUE(tree);
+  EXPECT_EQ(tree->as_array().size(), 2);
+  const Json& root = tree->at(0);
+  EXPECT_EQ(root.at("entry").at("id"), "a");
+  EXPECT_EQ(write_json(root.at("branchPreview")), R"({"role":"user","text":"Hello"})");
+  const Json& fork = root.at("children").at(0);
+  EXPECT_EQ(fork.at("children").as_array().size(), 2);
+  EXPECT_EQ(fork.at("branchPreview").at("text"), "[assistant]");
+  EXPECT_EQ(fork.at("children").at(1).at("entry").at("id"), "d");
+}
+
+TEST_F(SessionViewTest, BearsLongChainsAndManyBranches) {
+  std::string lines;
+  for (int i = 0; i < 20'000; i++) {
+    lines += say(fmt::format("m{}", i), i ? fmt::format("m{}", i - 1) : "", "user", "x");
+    lines += say(fmt::format("n{}", i), fmt::format("m{}", i), "user", "side");
+  }
+  const auto view = SessionView::read(write(lines));
+  ASSERT_TRUE(view);
+  EXPECT_TRUE(view->tree_json());
+  EXPECT_EQ(view->context_page({}).value().turns_before, 20'001 - 50);
+}
+
+TEST_F(SessionViewTest, ForksLeaveTheSourceAlone) {
+  const std::string lines =
+      say("a", "", "user", "one") + say("b", "a", "assistant", "two") + say("c", "b", "user", "three");
+  const std::string source = write(lines);
+  const std::string before = read_file(source).value();
+  const std::string fork = fork_session_at_entry(folder.path(), source, "b").value();
+  EXPECT_EQ(read_file(source).value(), before);
+  const auto view = SessionView::read(fork).value();
+  EXPECT_EQ(ids(view.context_page({}).value()), "a b");
+  EXPECT_EQ(view.summary().header.parent_session, source);
+  EXPECT_TRUE(view.summary().name.value_or("").starts_with("Session · "));
+}
+
+}  // namespace
+}  // namespace corvid

@@ -1,0 +1,277 @@
+// Changing stored sessions: names, forks and deletion.
+#include <unordered_set>
+
+#include "base/task.h"
+#include "base/text.h"
+#include "core/models/definition.h"
+#include "core/models/registry.h"
+#include "core/session_title.h"
+#include "core/sessions/fork.h"
+#include "core/sessions/view.h"
+#include "http/body.h"
+#include "os/path.h"
+#include "server/live_sessions.h"
+#include "server/routes/sessions.h"
+#include "server/session_list.h"
+
+namespace corvid::server {
+namespace {
+
+struct RenameBody {
+  std::string name;
+  static const std::array<Field, 1> fields;
+};
+constexpr std::array<Field, 1> RenameBody::fields{field<&RenameBody::name>("name")};
+
+struct DeleteManyBody {
+  std::vector<std::string> ids;
+  static const std::array<Field, 1> fields;
+};
+constexpr std::array<Field, 1> DeleteManyBody::fields{field<&DeleteManyBody::ids>("ids")};
+
+struct ForkBody {
+  std::optional<std::string> entry_id;
+  std::optional<std::string> session_id;
+  std::optional<std::string> id;
+  std::optional<std::string> cwd;
+  static const std::array<Field, 4> fields;
+};
+constexpr std::array<Field, 4> ForkBody::fields{
+    field<&ForkBody::entry_id>("entryId"),
+    field<&ForkBody::session_id>("sessionId"),
+    field<&ForkBody::id>("id"),
+    field<&ForkBody::cwd>("cwd"),
+};
+
+// Names.
+
+Result<> store_name(AppState& state, const std::string& path, const std::string& name) {
+  const SessionHeader header = TRY(read_session_header(path));
+  if (TRY(rename_live_session(state, header.id, name))) return {};
+  return append_session_entry(path, "session_info", {{"name", name}});
+}
+
+/// A title for whom no model can find a better one.
+std::string first_words(std::string_view text) {
+  std::string title;
+  for (int count = 0; count < 12 && !(text = trim(text)).empty(); count++) {
+    if (count > 0) title += ' ';
+    for (std::string_view character; !text.empty(); text.remove_prefix(character.size())) {
+      character = first_chars(text, 1);
+      if (trim(character).empty()) break;
+      title += character;
+    }
+  }
+  return title.empty() ? "New session" : title;
+}
+
+/// The session's own model, else the default one. Null when there is no key for it.
+std::shared_ptr<const ModelDef> find_title_model(const AgentPaths& paths, const SessionView& view) {
+  const auto branch = view.branch_model({});
+  const auto wanted = branch && branch->model
+                          ? std::optional(ModelChoice{branch->model->provider, branch->model->model_id})
+                          : default_model(paths);
+  if (!wanted || !model_api_key(paths, wanted->provider, wanted->id)) return nullptr;
+  return resolve_model_reference(paths, wanted->provider, wanted->id);
+}
+
+Result<SessionTitle> ask_for_title(const AgentPaths& paths, const ModelDef& model,
+                                   const std::vector<Json>& entries, const CancelToken& cancel) {
+  const CancelToken question = cancel.child();
+  std::atomic<bool> late = false;
+  TaskGroup timer;
+  timer.start("title time limit", [&] {
+    if (!timer.token().sleep_for(std::chrono::seconds(90))) return;
+    late = true;
+    question.cancel();
+  });
+  auto title = generate_session_title(paths, to_provider_model(model), entries, question);
+  if (!title && late) return fail(ErrorKind::timed_out, "Session title generation timed out");
+  return title;
+}
+
+Json usage_json(const Usage& usage) {
+  return {{"input", usage.input},
+          {"output", usage.output},
+          {"cacheRead", usage.cache_read},
+          {"cacheWrite", usage.cache_write},
+          {"total", usage.input + usage.output}};
+}
+
+// Deletion.
+
+/// A session was made for or from the one of that id.
+bool is_child(const SessionInfo& session, const std::string& id) {
+  const auto* subagent = session.relation ? std::get_if<SubagentRelation>(&*session.relation) : nullptr;
+  return session.parent_session_id == id || (subagent && subagent->parent_session_id == id);
+}
+
+/// Deletes sessions with their children. The list of all sessions is made once, for all that go.
+class Deletion {
+ public:
+  static Result<Deletion> start(AppState& state) {
+    auto sessions = TRY(state.session_index.refresh(Detail::full));
+    return Deletion(state, std::move(sessions));
+  }
+
+  /// The file of a session that is still there.
+  std::optional<std::string> find(const std::string& id) const {
+    const auto listed = std::ranges::find(sessions_, id, &SessionInfo::id);
+    if (listed != sessions_.end() && is_file(listed->path)) return listed->path;
+    return find_session_path(state_.paths.sessions_dir, id);
+  }
+
+  /// How many files are gone; an error when the session's own isn't.
+  Result<uint64_t> remove(const std::string& path) {
+    std::vector<std::string> doomed;
+    const auto own = std::ranges::find(sessions_, to_utf8(path), &SessionInfo::path);
+    if (own != sessions_.end()) {
+      end_live_session(state_, own->id);
+      for (const SessionInfo& session : sessions_) {
+        if (session.path == own->path || !is_child(session, own->id)) continue;
+        end_live_session(state_, session.id);
+        doomed.push_back(session.path);
+      }
+    }
+    uint64_t removed = 0;
+    for (const std::string& child : doomed) removed += remove_one(child).has_value();
+    TRY(remove_one(path));
+    return removed + 1;
+  }
+
+ private:
+  Deletion(AppState& state, std::vector<SessionInfo> sessions)
+      : state_(state), sessions_(std::move(sessions)) {}
+
+  Result<> remove_one(const std::string& path) {
+    const auto removed = remove_file(path);
+    if (!removed && removed.error().kind != ErrorKind::not_found)
+      return fail(removed.error().kind, "delete {}: {}", to_utf8(path), removed.error().message);
+    state_.session_index.remove(path);
+    return {};
+  }
+
+  AppState& state_;
+  std::vector<SessionInfo> sessions_;
+};
+
+// Forks.
+
+http::Response refuse_fork(int status, std::string_view code, const std::string& message) {
+  http::Response response = json_error_response(status, message);
+  response.body = write_json({{"error", message}, {"code", code}});
+  return response;
+}
+
+http::Response answer_fork(AppState& state, const std::string& path, const std::string& origin,
+                           const CancelToken& cancel) {
+  const auto info = read_session_info(path, cancel);
+  const auto header = read_session_header(path);
+  Json session = info ? to_json(*info) : Json();
+  if (info) {
+    session.get_object()["parentSessionId"] = origin;
+    session.get_object()["relation"] = {{"kind", "fork"}, {"originSessionId", origin}};
+    allow_session_folders(state, {*info});
+  }
+  return json_response({{"sessionId", header ? header->id : ""}, {"session", std::move(session)}});
+}
+
+http::Response fork_into_folder(AppState& state, const std::string& id, const std::string& cwd,
+                                const CancelToken& cancel) {
+  if (!cwd.starts_with('/'))
+    return refuse_fork(400, "cwd-invalid", "The selected folder must be an absolute path");
+  if (!exists(cwd)) return refuse_fork(400, "cwd-invalid", "Directory does not exist: " + cwd);
+  if (!is_folder(cwd)) return refuse_fork(400, "cwd-invalid", "The selected folder is not a directory");
+  const auto source = find_session_path(state.paths.sessions_dir, id);
+  if (!source) return refuse_fork(404, "not_found", "Session not found");
+  const auto summary = summarize_session(*source);
+  if (!summary) return refuse_fork(404, "not_found", summary.error().message);
+  const std::string& old_folder = summary->header.cwd;
+  if (!old_folder.empty() && exists(old_folder))
+    return refuse_fork(409, "cwd-exists", "The session's folder still exists: " + old_folder);
+  if (summary->subagent) return refuse_fork(409, "subagent", "A subagent session cannot be forked");
+  if (summary->message_count == 0)
+    return refuse_fork(409, "empty", "Nothing to fork: the session has no messages");
+  const auto copy = copy_session_to_folder(state.paths.sessions_dir, *source, cwd);
+  if (!copy) return refuse_fork(500, "failed", copy.error().message);
+  return answer_fork(state, *copy, id, cancel);
+}
+
+http::Response fork_session(AppState& state, const std::string& id, const ForkBody& body,
+                            const CancelToken& cancel) {
+  if (!trim(body.cwd.value_or("")).empty()) return fork_into_folder(state, id, *body.cwd, cancel);
+  const auto source = find_session_path(state.paths.sessions_dir, id);
+  if (!source) return answer_for(NoSession());
+  const auto fork = fork_session_at_entry(state.paths.sessions_dir, *source, body.entry_id);
+  if (!fork) return internal_error_response(fork.error());
+  return answer_fork(state, *fork, id, cancel);
+}
+
+}  // namespace
+
+http::Response rename_session(AppState& state, http::Request& request) {
+  const auto body = TRY_OR_ANSWER(http::read_body<RenameBody>(request));
+  const std::string path = TRY_OR_ANSWER(requested_session(state, request));
+  const auto renamed = store_name(state, path, std::string(trim(body.name)));
+  return renamed ? json_response({{"ok", true}}) : internal_error_response(renamed.error());
+}
+
+http::Response name_session(AppState& state, http::Request& request) {
+  const std::string path = TRY_OR_ANSWER(requested_session(state, request));
+  const auto view = SessionView::read(path);
+  const auto entries = view ? read_session_entries(path) : std::unexpected(view.error());
+  if (!entries) return json_error_response(500, "could not read session");
+
+  SessionTitle title{.title = first_words(view->summary().first_message.value_or("")), .usage = {}};
+  const auto model = find_title_model(state.paths, *view);
+  if (model) {
+    auto found = ask_for_title(state.paths, *model, *entries, request.gone);
+    if (!found && found.error().kind == ErrorKind::timed_out)
+      return json_error_response(504, found.error().message);
+    if (!found) return internal_error_response(found.error());
+    title = *std::move(found);
+  }
+  const auto named = store_name(state, path, title.title);
+  if (!named) return internal_error_response(named.error());
+  return json_response({{"title", title.title}, {"usage", model ? usage_json(title.usage) : Json()}});
+}
+
+http::Response delete_session(AppState& state, http::Request& request) {
+  const std::string path = TRY_OR_ANSWER(requested_session(state, request));
+  auto deletion = Deletion::start(state);
+  const auto removed = deletion ? deletion->remove(path) : std::unexpected(deletion.error());
+  if (!removed) return internal_error_response(removed.error());
+  return json_response({{"ok", true}, {"deleted", *removed}});
+}
+
+http::Response delete_sessions(AppState& state, http::Request& request) {
+  const auto body = TRY_OR_ANSWER(http::read_body<DeleteManyBody>(request));
+  auto deletion = Deletion::start(state);
+  if (!deletion) return internal_error_response(deletion.error());
+  JsonArray deleted, missing, errors;
+  for (const std::string& id : body.ids) {
+    const auto path = deletion->find(id);
+    const auto removed = path ? deletion->remove(*path) : Result<uint64_t>(0);
+    if (!path)
+      missing.emplace_back(id);
+    else if (removed)
+      deleted.emplace_back(id);
+    else
+      errors.push_back({{"id", id}, {"error", removed.error().message}});
+  }
+  JsonObject answer{{"deleted", std::move(deleted)}, {"missing", std::move(missing)}};
+  if (!errors.empty()) answer["errors"] = std::move(errors);
+  return json_response(answer);
+}
+
+http::Response fork_session_of_body(AppState& state, http::Request& request) {
+  const auto body = TRY_OR_ANSWER(http::read_body<ForkBody>(request));
+  return fork_session(state, body.session_id.value_or(body.id.value_or("")), body, request.gone);
+}
+
+http::Response fork_session_of_path(AppState& state, http::Request& request) {
+  const auto body = TRY_OR_ANSWER(http::read_body<ForkBody>(request));
+  return fork_session(state, request.parameters[0], body, request.gone);
+}
+
+}  // namespace corvid::server

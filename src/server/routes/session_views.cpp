@@ -1,0 +1,309 @@
+// Looking at a stored session: as a whole, page by page, and entry by entry.
+#include "base/text.h"
+#include "core/agent/registry.h"
+#include "core/agent/state.h"
+#include "core/sessions/reference.h"
+#include "core/sessions/view.h"
+#include "core/transcript_notices.h"
+#include "http/body.h"
+#include "http/query.h"
+#include "server/agent_commands.h"
+#include "server/routes/sessions.h"
+#include "server/session_list.h"
+
+namespace corvid::server {
+namespace {
+
+/// Everything but "0" says yes.
+bool is_on(const std::optional<std::string>& value) {
+  return value && *value != "0";
+}
+
+struct PageQuery {
+  std::optional<std::string> leaf_id;
+  std::optional<uint64_t> tail;
+  std::optional<std::string> before;
+  std::optional<std::string> defer_thinking;
+  std::optional<std::string> defer_media;
+  static const std::array<Field, 5> fields;
+};
+constexpr std::array<Field, 5> PageQuery::fields{
+    field<&PageQuery::leaf_id>("leafId"),         field<&PageQuery::tail>("tail"),
+    field<&PageQuery::before>("before"),          field<&PageQuery::defer_thinking>("deferThinking"),
+    field<&PageQuery::defer_media>("deferMedia"),
+};
+
+struct DetailQuery {
+  std::optional<uint64_t> tail;
+  std::optional<std::string> before;
+  std::optional<std::string> tree;
+  std::optional<std::string> defer_thinking;
+  std::optional<std::string> defer_media;
+  static const std::array<Field, 5> fields;
+};
+constexpr std::array<Field, 5> DetailQuery::fields{
+    field<&DetailQuery::tail>("tail"),
+    field<&DetailQuery::before>("before"),
+    field<&DetailQuery::tree>("tree"),
+    field<&DetailQuery::defer_thinking>("deferThinking"),
+    field<&DetailQuery::defer_media>("deferMedia"),
+};
+
+template <class Query>
+ContextPageOptions page_options(const Query& query, const http::Request& request) {
+  return {.before = query.before,
+          .turns = std::clamp<uint64_t>(query.tail.value_or(50), 1, 1000),
+          .messages = {.session_id = request.parameters[0],
+                       .defer_thinking = is_on(query.defer_thinking),
+                       .defer_media = is_on(query.defer_media)}};
+}
+
+struct EntriesQuery {
+  std::optional<std::string> after;
+  std::optional<uint64_t> limit;
+  std::optional<uint64_t> preview_chars;
+  static const std::array<Field, 3> fields;
+};
+constexpr std::array<Field, 3> EntriesQuery::fields{
+    field<&EntriesQuery::after>("after"),
+    field<&EntriesQuery::limit>("limit"),
+    field<&EntriesQuery::preview_chars>("previewChars"),
+};
+
+Json text_or_null(const std::optional<std::string>& text) {
+  return text ? Json(*text) : Json();
+}
+
+/// Entries in the order of the file, whatever branch they belong to.
+struct EntriesPage {
+  JsonArray entries;
+  uint64_t total = 0;
+  bool found_start = false;
+  uint64_t end = 0;
+  Json last_id;  // of the page
+  Json leaf_id;  // of the file
+};
+Result<EntriesPage> read_entries_page(const std::string& path, const EntriesQuery& query) {
+  const uint64_t limit = std::min<uint64_t>(query.limit.value_or(0) == 0 ? 400 : *query.limit, 2000);
+  const uint64_t preview = std::min<uint64_t>(query.preview_chars.value_or(160), 4000);
+  EntriesPage page{.found_start = !query.after};
+  auto reader = TRY(SessionReader::open(path));
+  while (const Json* entry = TRY(reader.next())) {
+    page.total++;
+    const auto id = string_member(*entry, "id");
+    page.leaf_id = id ? Json(*id) : Json();
+    if (!page.found_start) {
+      page.found_start = id == query.after;
+      page.end = page.total;
+    } else if (page.entries.size() < limit) {
+      Json copy(*entry, boost::json::storage_ptr());
+      page.entries.push_back(preview > 0 ? entry_preview(std::move(copy), preview) : std::move(copy));
+      page.last_id = page.leaf_id;
+      page.end = page.total;
+    }
+  }
+  return page;
+}
+
+/// Puts beside the page's messages what the user wants to be told of.
+Result<> add_notices(const AppState& state, const std::string& path, const SessionView& view,
+                     const std::optional<std::string>& leaf_id, ContextPage& page) {
+  const NoticeSwitches wanted = load_settings(state.paths, view.summary().header.cwd).notices;
+  if (!wanted.cache_misses && !wanted.cache_warming && !wanted.compaction_costs && !wanted.reasoning_drops)
+    return {};
+  const std::vector<Json> entries = TRY(read_session_entries(path));
+  add_transcript_notices_json(page.messages, page.entry_ids,
+                              compute_transcript_notices(entries, leaf_id, wanted));
+  return {};
+}
+
+struct BlockQuery {
+  std::optional<uint64_t> block_index;
+  static const std::array<Field, 1> fields;
+};
+constexpr std::array<Field, 1> BlockQuery::fields{field<&BlockQuery::block_index>("blockIndex")};
+
+/// The message of an entry, when it is one of that role.
+const Json* message_of(const std::optional<Json>& entry, std::string_view role) {
+  const Json* message =
+      entry && string_member(*entry, "type") == "message" ? find_member(*entry, "message") : nullptr;
+  return message && string_member(*message, "role") == role ? message : nullptr;
+}
+
+const Json* block_of(const Json& message, uint64_t index) {
+  const Json* content = find_member(message, "content");
+  return content && content->is_array() ? content->get_array().if_contains(index) : nullptr;
+}
+
+/// What a browser shows as a picture and never runs.
+std::string safe_image_type(std::string_view type) {
+  const std::string plain = to_lower_ascii(type);
+  const bool is_plain = std::ranges::all_of(plain, [](char c) {
+    return std::isalnum(static_cast<unsigned char>(c)) || c == '/' || c == '-' || c == '+' || c == '.';
+  });
+  return is_plain && plain.starts_with("image/") && !plain.starts_with("image/svg")
+             ? plain
+             : "application/octet-stream";
+}
+
+struct IdsBody {
+  std::vector<std::string> ids;
+  static const std::array<Field, 1> fields;
+};
+constexpr std::array<Field, 1> IdsBody::fields{field<&IdsBody::ids>("ids")};
+
+}  // namespace
+
+http::Response get_session_detail(AppState& state, http::Request& request) {
+  const auto query = TRY_OR_ANSWER(http::read_query<DetailQuery>(request));
+  const std::string path = TRY_OR_ANSWER(requested_session(state, request));
+  const auto answer = [&]() -> Result<std::string> {
+    const FileInfo file = TRY(file_info(path));
+    const SessionView view = TRY(SessionView::read(path));
+    ContextPage context = TRY(view.context_page(page_options(query, request)));
+    TRY(add_notices(state, path, view, view.leaf_id(), context));
+    std::vector<SessionInfo> sessions{make_session_info(path, file.modified_ms, view.summary())};
+    finish_sessions(state, sessions, request.gone);
+    const auto leaf = view.leaf_id();
+
+    const std::string tree = TRY(view.tree_json());
+    std::string text = write_json({{"sessionId", request.parameters[0]},
+                                   {"filePath", to_utf8(path)},
+                                   {"info", to_json(sessions[0])},
+                                   {"leafId", text_or_null(leaf)}});
+    text.back() = ',';
+    text.append(R"("tree":)").append(tree).append(",");
+    JsonObject rest{
+        {"snapshotRevision",
+         fmt::format("{}:{}:{}", sessions[0].modified, view.entry_count(), leaf.value_or(""))},
+        {"context", to_json(context)},
+        {"stats", to_json(view.stats())},
+        {"totalActiveMs", view.active_ms()},
+    };
+    if (query.tree == "summary") rest["treeFormat"] = "summary";
+    if (view.tool_selection()) rest["toolNames"] = *view.tool_selection();
+    return text.append(write_json(rest), 1);
+  }();
+  return answer ? json_text_response(*answer) : internal_error_response(answer.error());
+}
+
+http::Response get_stored_session_state(AppState& state, http::Request& request) {
+  const std::string& id = request.parameters[0];
+  const AgentBackendKind kind = session_backend_kind(state, id);
+  if (const auto session = state.agents->find(id))
+    return json_response({{"running", true},
+                          {"backend", enum_text(kind)},
+                          {"state", add_backend(agent_state_json(*session, SystemPrompt::shown), kind)}});
+  TRY_OR_ANSWER(requested_session(state, request));
+  return json_response({{"running", false}, {"backend", enum_text(kind)}});
+}
+
+http::Response get_session_context(AppState& state, http::Request& request) {
+  const auto query = TRY_OR_ANSWER(http::read_query<PageQuery>(request));
+  const std::string path = TRY_OR_ANSWER(requested_session(state, request));
+  ContextPageOptions options = page_options(query, request);
+  options.leaf_id = query.leaf_id;
+  const auto page = [&]() -> Result<ContextPage> {
+    const SessionView view = TRY(SessionView::read(path));
+    ContextPage context = TRY(view.context_page(options));
+    TRY(add_notices(state, path, view, query.leaf_id ? query.leaf_id : view.leaf_id(), context));
+    return context;
+  }();
+  if (!page) return internal_error_response(page.error());
+  return json_response(
+      {{"context", to_json(*page)}, {"tail", options.turns}, {"before", text_or_null(query.before)}});
+}
+
+http::Response get_session_entries(AppState& state, http::Request& request) {
+  const auto query = TRY_OR_ANSWER(http::read_query<EntriesQuery>(request));
+  const std::string path = TRY_OR_ANSWER(requested_session(state, request));
+  auto page = read_entries_page(path, query);
+  if (!page) return answer_for(NoSession());
+  if (!page->found_start) return json_error_response(400, "Unknown entry cursor");
+  return json_response({{"sessionId", request.parameters[0]},
+                        {"leafId", page->leaf_id},
+                        {"entries", std::move(page->entries)},
+                        {"total", page->total},
+                        {"hasMore", page->end < page->total},
+                        {"nextAfter", page->last_id}});
+}
+
+http::Response get_session_entry(AppState& state, http::Request& request) {
+  const std::string path = TRY_OR_ANSWER(requested_session(state, request));
+  const auto entry = find_session_entry(path, request.parameters[1]);
+  if (!entry) return answer_for(NoSession());
+  return *entry ? json_response({{"entry", **entry}}) : json_error_response(404, "Entry not found");
+}
+
+http::Response get_entry_thinking(AppState& state, http::Request& request) {
+  const auto query = TRY_OR_ANSWER(http::read_query<BlockQuery>(request));
+  const std::string path = TRY_OR_ANSWER(requested_session(state, request));
+  const auto entry = find_session_entry(path, request.parameters[1]);
+  if (!entry) return answer_for(NoSession());
+  const Json* message = message_of(*entry, "assistant");
+  if (!message) return json_error_response(404, "Assistant message not found");
+  const Json* block = block_of(*message, query.block_index.value_or(0));
+  if (!block || string_member(*block, "type") != "thinking")
+    return json_error_response(404, "Thinking block not found");
+  const Json* thinking = find_member(*block, "thinking");
+  return json_response({{"thinking", thinking ? *thinking : Json()}});
+}
+
+http::Response get_tool_result_image(AppState& state, http::Request& request) {
+  const auto query = TRY_OR_ANSWER(http::read_query<BlockQuery>(request));
+  const std::string path = TRY_OR_ANSWER(requested_session(state, request));
+  const auto entry = find_session_entry(path, request.parameters[1]);
+  if (!entry) return answer_for(NoSession());
+  const Json* message = message_of(*entry, "toolResult");
+  if (!message) return json_error_response(404, "Tool result not found");
+  const Json* block = block_of(*message, query.block_index.value_or(0));
+  const Json* source = block ? find_member(*block, "source") : nullptr;
+  const bool has_source = source && string_member(*source, "type") == "base64";
+  const auto data = block ? string_member(has_source ? *source : *block, "data") : std::nullopt;
+  if (!data) return json_error_response(404, "Tool result image not found");
+  const auto bytes = base64_decode(*data);
+  if (!bytes) return json_error_response(400, "Invalid image data");
+  const bool source_has_type = source && find_member(*source, "media_type");
+  const auto type =
+      source_has_type ? string_member(*source, "media_type") : string_member(*block, "mimeType");
+  return {.headers = {{"Content-Type", safe_image_type(type.value_or("image/png"))},
+                      {"Cache-Control", "private, max-age=31536000, immutable"},
+                      {"X-Content-Type-Options", "nosniff"}},
+          .body = *bytes};
+}
+
+http::Response get_session_reference(AppState& state, http::Request& request) {
+  const std::string path = TRY_OR_ANSWER(requested_session(state, request));
+  const auto summary = summarize_session(path);
+  if (!summary) return internal_error_response(summary.error());
+  const auto reference = build_session_reference(path);
+  if (!reference) return internal_error_response(reference.error());
+  const auto file = file_info(path);
+  // Whole seconds.
+  const auto modified = file ? Json(format_iso_time(file->modified_ms).substr(0, 19) + "Z") : Json();
+  return json_response({{"id", request.parameters[0]},
+                        {"path", to_utf8(path)},
+                        {"title", text_or_null(summary->name)},
+                        {"cwd", summary->header.cwd},
+                        {"modified", modified},
+                        {"markdown", reference->text},
+                        {"messageCount", reference->message_count},
+                        {"omittedMessages", reference->omitted_count}});
+}
+
+http::Response get_session_stats(AppState& state, http::Request& request) {
+  const auto body = TRY_OR_ANSWER(http::read_body<IdsBody>(request));
+  JsonObject stats;
+  for (const std::string& id : body.ids) {
+    const auto path = find_session_path(state.paths.sessions_dir, id);
+    const auto view = path ? SessionView::read(*path) : fail("");
+    const auto model = view ? view->branch_model({}) : fail("");
+    if (!model) continue;
+    stats[id] = {{"tokens", to_json(view->stats().tokens)}, {"cost", view->stats().cost},
+                 {"toolCalls", view->stats().tool_calls},   {"totalActiveMs", view->active_ms()},
+                 {"model", to_json(model->model)},          {"thinkingLevel", model->thinking_level}};
+  }
+  return json_response({{"stats", std::move(stats)}});
+}
+
+}  // namespace corvid::server

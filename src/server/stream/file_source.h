@@ -1,0 +1,11 @@
+// Tells when a file changes that a page shows.
+#pragma once
+
+#include "server/stream/sources.h"
+
+namespace corvid::server {
+
+/// Refuses files outside of the allowed folders. The file need not exist.
+OpenedSource open_file_source(AppState& state, const std::string& path);
+
+}  // namespace corvid::server
