@@ -48,7 +48,7 @@ function findChromium() {
   return found;
 }
 
-test('a folder, a prompt, a tool, a stop and a restart', async () => {
+test('a folder, a prompt, a tool, a stop, a restart and a reload', async () => {
   mkdirSync(project);
   const agent = join(folder, 'agent');
   mkdirSync(agent);
@@ -105,6 +105,10 @@ test('a folder, a prompt, a tool, a stop and a restart', async () => {
   await page.getByText('The connection to corvid is lost.').waitFor({ state: 'detached' });
   await ask('/script', { parts: [{ say: 'Here I am.' }] });
   await say('Are you back?');
+  await see('Here I am.');
+
+  await page.reload();
+  await see('It is written.');
   await see('Here I am.');
   assert.deepEqual(faults, []);
 });
