@@ -8,7 +8,6 @@
 namespace corvid::server {
 namespace {
 
-constexpr std::string_view cookie_name = "corvid-auth";
 constexpr std::string_view basic_user = "nimbo";
 
 constexpr std::array<std::string_view, 10> public_paths{
@@ -54,7 +53,7 @@ bool has_session_cookie(const AppState& state, const http::Headers& headers) {
   for (std::string_view cookie : split(*cookies, ';')) {
     cookie = trim(cookie);
     const size_t equals = cookie.find('=');
-    if (equals == std::string_view::npos || cookie.substr(0, equals) != cookie_name) continue;
+    if (equals == std::string_view::npos || cookie.substr(0, equals) != auth_cookie_name) continue;
     if (equals_in_constant_time(trim(cookie.substr(equals + 1)), state.instance_id)) return true;
   }
   return false;

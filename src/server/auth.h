@@ -11,6 +11,9 @@ namespace corvid::server {
 
 struct AppState;
 
+/// Its value is the secret of this run, AppState::instance_id.
+inline constexpr std::string_view auth_cookie_name = "corvid-auth";
+
 /// The refusal, or nothing when the request may pass.
 std::optional<http::Response> access_guard(const AppState& state, const http::Request& request);
 

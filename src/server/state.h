@@ -9,12 +9,14 @@
 #include <string>
 #include <vector>
 
+#include "base/guarded.h"
 #include "base/ids.h"
 #include "core/models/external_catalog.h"
 #include "core/paths.h"
 #include "core/sessions/index.h"
 #include "core/sessions/ui_state.h"
 #include "os/allowed_roots.h"
+#include "server/login_throttle.h"
 #include "server/model_lists.h"
 #include "server/web_assets.h"
 
@@ -38,6 +40,7 @@ struct AppState {
   std::vector<std::string> allowed_hosts{"127.0.0.1", "localhost", "::1", "[::1]"};
   WebAssetSource asset_source;
   std::optional<std::string> password;
+  Guarded<LoginThrottle> login_throttle;
   std::chrono::steady_clock::time_point started_at;
   AllowedRoots workspace_roots;
   SessionIndex session_index{paths};

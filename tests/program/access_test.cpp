@@ -39,5 +39,39 @@ TEST(Access, IsCheckedBeforeEverything) {
   }
 }
 
+TEST(Access, IsGainedByPasswordAndLostByLogout) {
+  const Program program({.environment = {{"NIMBO_WEB_PASSWORD", "secret"}}});
+  const auto log_in = [&](const char* password) {
+    return program.post("/api/web-auth", {{"password", password}});
+  };
+  // What a browser would send after that answer.
+  const auto with_cookie = [&](const Answer& answer, const char* path) {
+    const std::string* cookie = answer.headers.find("Set-Cookie");
+    if (!cookie) throw std::runtime_error("no cookie: " + answer.body);
+    return program.ask({.url = path, .headers = {{"Cookie", cookie->substr(0, cookie->find(';'))}}});
+  };
+
+  const Answer login = log_in("secret");
+  EXPECT_EQ(login.status, 200) << login.body;
+  EXPECT_EQ(with_cookie(login, "/api/health").status, 200);
+  EXPECT_EQ(with_cookie(login, "/api/web-auth").body, R"({"enabled":true,"authenticated":true})");
+
+  const Answer logout = program.ask({.method = "DELETE", .url = "/api/web-auth"});
+  EXPECT_EQ(*logout.headers.find("Set-Cookie"), "corvid-auth=; Path=/; HttpOnly; SameSite=Strict; Max-Age=0");
+  EXPECT_EQ(with_cookie(logout, "/api/health").status, 401);
+
+  // On a slow machine the wait may be over before the second login: then once more.
+  Answer next;
+  for (int round = 0; round < 5 && next.status != 429; ++round) {
+    const Answer wrong = log_in("Secret");
+    EXPECT_EQ(wrong.status, 401);
+    EXPECT_EQ(wrong.body, R"({"error":"Invalid password","retryAfterMs":2000})");
+    EXPECT_FALSE(wrong.headers.find("Set-Cookie"));
+    next = log_in("secret");
+  }
+  EXPECT_EQ(next.status, 429) << next.body;
+  EXPECT_TRUE(next.headers.find("Retry-After"));
+}
+
 }  // namespace
 }  // namespace corvid::test

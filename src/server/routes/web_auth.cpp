@@ -1,12 +1,62 @@
+// Logging in to the console with the web password.
+#include "http/body.h"
+#include "server/auth.h"
 #include "server/routes/routes.h"
 
 namespace corvid::server {
 namespace {
 
+http::Response get_status(AppState& state, http::Request& request) {
+  return json_response({{"enabled", state.password.has_value()},
+                        {"authenticated", !state.password || read_auth_cookie(state, request.headers)}});
+}
+
+/// Gives the browser the cookie, or with an age of 0 takes it away.
+http::Response cookie_response(std::string_view value, std::string_view age = "") {
+  return {.headers = {{"Content-Type", "application/json"},
+                      {"Set-Cookie", fmt::format("{}={}; Path=/; HttpOnly; SameSite=Strict{}",
+                                                 auth_cookie_name, value, age)}},
+          .body = R"({"ok":true})"};
+}
+
+http::Response refusal(int status, std::string_view message, std::chrono::seconds wait) {
+  return {.status = status,
+          .headers = {{"Content-Type", "application/json"}, {"Retry-After", std::to_string(wait.count())}},
+          .body = write_json({{"error", message}, {"retryAfterMs", wait.count() * 1000}})};
+}
+
+struct LoginBody {
+  std::string password;
+  static const std::array<Field, 1> fields;
+};
+constexpr std::array<Field, 1> LoginBody::fields{field<&LoginBody::password>("password")};
+
+http::Response log_in(AppState& state, http::Request& request) {
+  const auto body = TRY_OR_ANSWER(http::read_body<LoginBody>(request));
+  if (!state.password) return json_error_response(404, "Password authentication is disabled");
+  // Judged under the lock: guesses that arrive together must not slip past the wait.
+  const LoginAttempt attempt = state.login_throttle.with([&](LoginThrottle& throttle) {
+    return throttle.attempt(body.password, *state.password, std::chrono::steady_clock::now());
+  });
+  switch (attempt.outcome) {
+    case LoginAttempt::Outcome::accepted:
+      return cookie_response(state.instance_id);
+    case LoginAttempt::Outcome::wrong:
+      return refusal(401, "Invalid password", attempt.wait);
+    case LoginAttempt::Outcome::held_back:
+      break;
+  }
+  return refusal(429, "Too many failed attempts", attempt.wait);
+}
+
+http::Response log_out(AppState&, http::Request&) {
+  return cookie_response("", "; Max-Age=0");
+}
+
 constexpr Route rows[] = {
-    {"GET", "/api/web-auth", not_built},
-    {"POST", "/api/web-auth", not_built},
-    {"DELETE", "/api/web-auth", not_built},
+    {"GET", "/api/web-auth", get_status},
+    {"POST", "/api/web-auth", log_in},
+    {"DELETE", "/api/web-auth", log_out},
 };
 
 }  // namespace
