@@ -21,8 +21,9 @@ class SearchTest : public testing::Test {
   }
   /// The found sessions, each with its words in their surroundings.
   std::string find(std::string_view query) const {
+    const auto response = search_sessions(sessions, query, CancelToken::none()).value();
     std::string found;
-    for (const auto& hit : search_sessions(sessions, query, CancelToken::none()).value().results)
+    for (const auto& hit : response.results)
       found += fmt::format("{}: {}[{}]{}\n", hit.session.id, hit.before, hit.match, hit.after);
     return found;
   }
