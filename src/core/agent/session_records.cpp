@@ -1,5 +1,6 @@
 #include "core/agent/session_records.h"
 
+#include "core/json_file.h"
 #include "harness/session_reader.h"
 
 namespace corvid {
@@ -7,13 +8,6 @@ namespace {
 
 constexpr std::string_view backend_entry = "corvid:agent-backend";
 constexpr std::string_view tools_entry = "corvid:tool-selection";
-
-std::vector<std::string> texts_of(const JsonArray& list) {
-  std::vector<std::string> texts;
-  for (const Json& item : list)
-    if (item.is_string()) texts.emplace_back(item.get_string());
-  return texts;
-}
 
 }  // namespace
 
@@ -49,18 +43,19 @@ std::vector<std::string> encode_tool_selection(std::vector<std::string> names) {
 }
 
 std::optional<std::vector<std::string>> read_tool_selection(const SessionStorage& session) {
-  const auto entries = session.list_entries({.custom_type = std::string(tools_entry)});
+  const auto entries = session.list_entries();
   if (!entries) return std::nullopt;
   for (const SharedEntry& entry : *entries) {
+    // Read back from its file, a choice of tools is an entry of its own kind.
+    if (const auto* chosen = entry->as<ActiveToolsEntry>()) return chosen->active_tool_names;
     const auto* custom = entry->as<CustomEntry>();
-    if (!custom || !custom->data) continue;
+    if (!custom || custom->custom_type != tools_entry || !custom->data) continue;
     const Json& data = **custom->data;
     const Json* version = find_member(data, "version");
     if (!version || *version != Json(1)) continue;
     if (const Json* cleared = find_member(data, "cleared"); cleared && *cleared == Json(true))
       return std::nullopt;
-    if (const Json* tools = find_member(data, "tools"); tools && tools->is_array())
-      return texts_of(tools->get_array());
+    if (auto tools = text_elements(find_member(data, "tools"))) return tools;
   }
   return std::nullopt;
 }
