@@ -1,5 +1,7 @@
 #include "ai/content.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 
 namespace corvid {
@@ -62,6 +64,11 @@ std::vector<ToolCall> collect_tool_calls(const std::vector<Content>& content) {
   for (const Content& block : content)
     if (const auto* call = std::get_if<ToolCall>(&block)) calls.push_back(*call);
   return calls;
+}
+
+bool has_images(const std::vector<Content>& content) {
+  return std::ranges::any_of(
+      content, [](const Content& block) { return std::holds_alternative<ImageContent>(block); });
 }
 
 }  // namespace corvid

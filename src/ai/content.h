@@ -66,5 +66,6 @@ std::string join_text_parts(const std::vector<Content>& content, std::string_vie
 std::string join_json_text_parts(const JsonArray& content);
 
 std::vector<ToolCall> collect_tool_calls(const std::vector<Content>& content);
+bool has_images(const std::vector<Content>& content);
 
 }  // namespace corvid

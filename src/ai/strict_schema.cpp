@@ -101,6 +101,12 @@ std::optional<Json> to_strict_schema(const Json& schema) {
   return strict;
 }
 
+std::optional<Json> strict_parameters(const Tool& tool) {
+  const auto& sampling = tool.constrained_sampling;
+  if (!sampling || !std::holds_alternative<JsonSchemaSampling>(*sampling)) return std::nullopt;
+  return to_strict_schema(tool.parameters);
+}
+
 std::optional<std::string> grammar_tool_input_parameter(const Tool& tool) {
   const auto* grammar =
       tool.constrained_sampling ? std::get_if<GrammarSampling>(&*tool.constrained_sampling) : nullptr;

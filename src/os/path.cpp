@@ -133,10 +133,6 @@ bool path_is_within(std::string_view path, std::string_view root) {
   return path.starts_with(root) && (path.size() == root.size() || path[root.size()] == '/');
 }
 
-bool is_within_canonical(const std::string& base, const std::string& candidate) {
-  return path_is_within(absolute_normalized_path(candidate), absolute_normalized_path(base));
-}
-
 bool same_path(const std::string& a, const std::string& b) {
   return canonical_path(a).value_or(a) == canonical_path(b).value_or(b);
 }

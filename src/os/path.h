@@ -36,8 +36,6 @@ Result<std::string> canonical_path(const std::string& path);
 /// Whether a path is the root or lies below it, by the text alone. Give it paths that went
 /// through absolute_normalized_path. The root folder "/" contains only itself.
 bool path_is_within(std::string_view path, std::string_view root);
-/// The same of the places that both lead to.
-bool is_within_canonical(const std::string& base, const std::string& candidate);
 
 /// Whether both lead to the same place; paths to nothing are the same when their texts are.
 bool same_path(const std::string& a, const std::string& b);

@@ -23,14 +23,6 @@ constexpr std::array<std::string_view, 10> public_paths{
     "/api/mcp/oauth/callback",
 };
 
-/// A header that is missing or holds anything but visible ASCII, blanks and tabs counts as absent.
-std::optional<std::string_view> text_header(const http::Headers& headers, std::string_view name) {
-  const std::string* value = headers.find(name);
-  if (!value) return std::nullopt;
-  const bool text = std::ranges::all_of(*value, [](char c) { return (c >= ' ' && c <= '~') || c == '\t'; });
-  return text ? std::optional<std::string_view>(*value) : std::nullopt;
-}
-
 /// Without port and brackets.
 std::string_view host_name(std::string_view host) {
   host = trim(host);
@@ -48,7 +40,7 @@ bool is_local_network_address(std::string_view name) {
 }
 
 bool has_session_cookie(const AppState& state, const http::Headers& headers) {
-  const auto cookies = text_header(headers, "Cookie");
+  const auto cookies = headers.find_text("Cookie");
   if (!cookies) return false;
   for (std::string_view cookie : split(*cookies, ';')) {
     cookie = trim(cookie);
@@ -61,7 +53,7 @@ bool has_session_cookie(const AppState& state, const http::Headers& headers) {
 
 bool has_basic_credentials(const AppState& state, const http::Headers& headers) {
   constexpr std::string_view scheme = "Basic ";
-  const auto header = text_header(headers, "Authorization");
+  const auto header = headers.find_text("Authorization");
   if (!state.password || !header || !header->starts_with(scheme)) return false;
   const auto credentials = base64_decode(header->substr(scheme.size()));
   if (!credentials) return false;
@@ -73,7 +65,7 @@ bool has_basic_credentials(const AppState& state, const http::Headers& headers) 
 }  // namespace
 
 bool host_is_allowed(const AppState& state, const http::Headers& headers) {
-  const auto host = text_header(headers, "Host");
+  const auto host = headers.find_text("Host");
   if (!host) return true;
   const std::string_view name = host_name(*host);
   return is_local_network_address(name) ||
@@ -83,9 +75,9 @@ bool host_is_allowed(const AppState& state, const http::Headers& headers) {
 }
 
 bool origin_is_allowed(const http::Headers& headers) {
-  const auto origin = text_header(headers, "Origin");
+  const auto origin = headers.find_text("Origin");
   if (!origin) return true;
-  const auto host = text_header(headers, "Host");
+  const auto host = headers.find_text("Host");
   if (!host) return false;
   for (const std::string_view scheme : {"http://", "https://"})
     if (origin->starts_with(scheme)) return equals_ignoring_ascii_case(origin->substr(scheme.size()), *host);

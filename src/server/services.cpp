@@ -40,7 +40,7 @@ Result<> read_access_settings(AppState& state, const Cli&) {
 }
 
 Result<> read_idle_timeout(AppState& state, const Cli&) {
-  const auto milliseconds = parse_setting_number(env_text("NIMBO_WEB_IDLE_TIMEOUT_MS").value_or(""));
+  const auto milliseconds = parse_unsigned(env_text("NIMBO_WEB_IDLE_TIMEOUT_MS").value_or(""));
   state.idle_timeout = std::chrono::milliseconds(milliseconds.value_or(600'000));
   return {};
 }

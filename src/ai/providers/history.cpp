@@ -65,11 +65,6 @@ bool reads_images(const Model& model) {
   return std::ranges::find(model.input, InputModality::image) != model.input.end();
 }
 
-bool has_images(const std::vector<Content>& content) {
-  return std::ranges::any_of(
-      content, [](const Content& block) { return std::holds_alternative<ImageContent>(block); });
-}
-
 const std::vector<Content>& readable_content(const Model& model, const std::vector<Content>& content,
                                              std::string_view note, std::vector<Content>& replaced) {
   if (reads_images(model) || !has_images(content)) return content;

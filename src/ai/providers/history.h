@@ -24,7 +24,6 @@ bool is_own_reply(const AssistantMessage& reply, const Model& model);
 std::string sanitize_call_id(std::string_view id);
 
 bool reads_images(const Model& model);
-bool has_images(const std::vector<Content>& content);
 
 /// What stands for an image that the model can't read: in what the user said, and in a tool's result.
 inline constexpr std::string_view omitted_image = "(image omitted: model does not support images)";

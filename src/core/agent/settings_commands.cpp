@@ -4,6 +4,7 @@
 #include "core/agent/commands.h"
 #include "core/agent/session_model.h"
 #include "core/agent/session_records.h"
+#include "core/json_file.h"
 #include "core/settings/tools.h"
 #include "core/system_prompt.h"
 #include "tools/builtin_tool.h"
@@ -27,16 +28,6 @@ Json tool_json(const AgentTool& tool, const std::vector<std::string>& active) {
   if (builtin && !builtin->guidelines.empty())
     members["promptGuidelines"] = JsonArray(builtin->guidelines.begin(), builtin->guidelines.end());
   return json;
-}
-
-// Nothing when the command names none, and the usual ones are wanted.
-std::optional<std::vector<std::string>> read_tool_names(const Json& command) {
-  const Json* list = find_member(command, "toolNames");
-  if (!list || !list->is_array()) return std::nullopt;
-  std::vector<std::string> names;
-  for (const Json& name : list->get_array())
-    if (name.is_string()) names.emplace_back(name.get_string());
-  return names;
 }
 
 }  // namespace
@@ -76,7 +67,8 @@ Result<Json> get_tools(NativeBackend& backend, const Json& /*command*/) {
 }
 
 Result<Json> set_tools(NativeBackend& backend, const Json& command) {
-  const auto chosen = read_tool_names(command);
+  // Nothing when the command names none, and the usual ones are wanted.
+  const auto chosen = text_elements(find_member(command, "toolNames"));
   const std::string& cwd = backend.place().cwd;
   const std::vector<std::string> names = chosen ? *chosen : load_default_tools(backend.paths(), cwd);
   std::string system_prompt = build_system_prompt(backend.paths(), cwd, names);

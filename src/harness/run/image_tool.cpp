@@ -1,13 +1,7 @@
 #include "harness/run/image_tool.h"
 
-#include <algorithm>
-
 namespace corvid {
 namespace {
-
-bool has_images(const std::vector<Content>& content) {
-  return std::ranges::any_of(content, [](const Content& block) { return block.type() == "image"; });
-}
 
 Result<std::vector<Content>> fit_images(std::vector<Content> content, const ImageFitter& fit) {
   auto fitted = fit(std::move(content));

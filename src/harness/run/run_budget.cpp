@@ -11,7 +11,7 @@ uint32_t read_max_turns_per_run() {
   constexpr const char* variable = "RNIMBO_MAX_TURNS_PER_RUN";
   const std::string value = env_text(variable).value_or("");
   if (trim(value).empty()) return 0;
-  const auto turns = parse_setting_number(trim(value));
+  const auto turns = parse_unsigned(trim(value));
   if (turns && *turns <= UINT32_MAX) return static_cast<uint32_t>(*turns);
   log_warn("corvid_harness::run_budget",
            fmt::format("{} is not a number; running without a turn ceiling", variable), {{"value", value}});

@@ -1,8 +1,4 @@
-#include <gmock/gmock.h>
-
-#include "os/file.h"
-#include "os/temporary_folder.h"
-#include "server/app.h"
+#include "server/routes/routes_fixture.h"
 
 namespace corvid::server {
 namespace {
@@ -10,29 +6,14 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-class ModelsRoutesTest : public testing::Test {
+class ModelsRoutesTest : public RoutesTest {
  protected:
-  ModelsRoutesTest() { state.paths = resolve_agent_paths(folder / "agent", {}).value(); }
-
-  std::string ask(std::string method, std::string path, std::string body = "", std::string query = "") const {
-    http::Request request{.method = std::move(method),
-                          .path = "/api/" + std::move(path),
-                          .query = std::move(query),
-                          .headers = {{"Content-Type", "application/json"}},
-                          .body = std::move(body)};
-    const http::Response response = app.handle(request);
-    return fmt::format("{} {}", response.status, std::get<std::string>(response.body));
-  }
   void add_models() const {
     EXPECT_EQ(ask("PUT", "models-config",
                   R"({"providers": {"own": {"apiKey": "secret", "baseUrl": "http://h", "models": [)"
                   R"({"id": "a"}, {"id": "b"}]}, "other": {"apiKey": "x", "models": [{"id": "c"}]}}})"),
               R"(200 {"success":true})");
   }
-
-  const TemporaryFolder folder;
-  AppState state;
-  const App app{state};
 };
 
 TEST_F(ModelsRoutesTest, ShowEveryChangeAtOnce) {

@@ -1,32 +1,18 @@
-#include <gmock/gmock.h>
-
 #include "base/text.h"
 #include "core/agent/registry.h"
-#include "os/file.h"
-#include "os/temporary_folder.h"
-#include "server/app.h"
+#include "server/routes/routes_fixture.h"
 
 namespace corvid::server {
 namespace {
 
 using testing::HasSubstr;
 
-class SessionsRoutesTest : public testing::Test {
+class SessionsRoutesTest : public RoutesTest {
  protected:
   SessionsRoutesTest() {
-    state.paths = resolve_agent_paths(folder / "agent", {}).value();
     state.agents = std::make_unique<AgentSessionRegistry>(state.paths, state.workspace_roots);
   }
 
-  std::string ask(std::string method, std::string path, std::string body = "", std::string query = "") const {
-    http::Request request{.method = std::move(method),
-                          .path = "/api/" + std::move(path),
-                          .query = std::move(query),
-                          .headers = {{"Content-Type", "application/json"}},
-                          .body = std::move(body)};
-    const http::Response response = app.handle(request);
-    return fmt::format("{} {}", response.status, std::get<std::string>(response.body));
-  }
   Json ask_json(std::string method, std::string path, std::string body = "", std::string query = "") const {
     const std::string answer = ask(std::move(method), std::move(path), std::move(body), std::move(query));
     EXPECT_TRUE(answer.starts_with("200 ")) << answer;
@@ -36,10 +22,6 @@ class SessionsRoutesTest : public testing::Test {
     return create_session_file(state.paths.sessions_dir, {.cwd = folder / cwd, .id = id, .lines = lines})
         .value_or("");
   }
-
-  const TemporaryFolder folder;
-  AppState state;
-  const App app{state};
 };
 
 TEST_F(SessionsRoutesTest, ListingOpensTheFoldersOfSessions) {

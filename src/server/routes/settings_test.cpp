@@ -1,30 +1,9 @@
-#include <gmock/gmock.h>
-
-#include "os/file.h"
-#include "os/temporary_folder.h"
-#include "server/app.h"
+#include "server/routes/routes_fixture.h"
 
 namespace corvid::server {
 namespace {
 
-class SettingsRoutesTest : public testing::Test {
- protected:
-  SettingsRoutesTest() { state.paths = resolve_agent_paths(folder / "agent", {}).value(); }
-
-  std::string ask(std::string method, std::string path, std::string body = "", std::string query = "") const {
-    http::Request request{.method = std::move(method),
-                          .path = "/api/" + std::move(path),
-                          .query = std::move(query),
-                          .headers = {{"Content-Type", "application/json"}},
-                          .body = std::move(body)};
-    const http::Response response = app.handle(request);
-    return fmt::format("{} {}", response.status, std::get<std::string>(response.body));
-  }
-
-  const TemporaryFolder folder;
-  AppState state;
-  const App app{state};
-};
+using SettingsRoutesTest = RoutesTest;
 
 TEST_F(SettingsRoutesTest, AnswerAndRefuse) {
   struct Case {

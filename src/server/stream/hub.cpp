@@ -14,7 +14,7 @@ constexpr auto upkeep_interval = 60s;
 constexpr uint64_t smallest_budget = 16384;
 
 uint64_t read_budget(const char* variable, uint64_t usual) {
-  const auto bytes = parse_setting_number(env_text(variable).value_or(""));
+  const auto bytes = parse_unsigned(env_text(variable).value_or(""));
   return bytes && *bytes >= smallest_budget ? *bytes : usual;
 }
 

@@ -67,9 +67,7 @@ void write_tools(JsonWriter& json, const Model& model, const ToolPlan& plan, con
   const bool strict = compat.supports_strict_tools.value_or(false);
   const bool cached = compat.supports_cache_control_on_tools.value_or(true) && !cache_control.is_null();
   const auto write = [&](const Tool& tool, bool deferred, bool last) {
-    const bool constrained = strict && tool.constrained_sampling &&
-                             std::holds_alternative<JsonSchemaSampling>(*tool.constrained_sampling);
-    auto strict_schema = constrained ? to_strict_schema(tool.parameters) : std::nullopt;
+    auto strict_schema = strict ? strict_parameters(tool) : std::nullopt;
     json.object([&] {
       json.member("name", tool.name);
       json.member("description", tool.description);

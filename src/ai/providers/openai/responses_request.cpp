@@ -22,10 +22,8 @@ Json grammar_format(const GrammarSampling& sampling) {
 }
 
 void write_tool(JsonWriter& json, const Model& model, const Tool& tool, bool takes_text) {
-  const bool strict = compat_of<OpenaiResponsesCompat>(model).supports_strict_mode.value_or(false) &&
-                      tool.constrained_sampling &&
-                      std::holds_alternative<JsonSchemaSampling>(*tool.constrained_sampling);
-  const auto strict_schema = strict ? to_strict_schema(tool.parameters) : std::nullopt;
+  const bool strict = compat_of<OpenaiResponsesCompat>(model).supports_strict_mode.value_or(false);
+  const auto strict_schema = strict ? strict_parameters(tool) : std::nullopt;
   json.object([&] {
     json.member("type", takes_text ? "custom" : "function");
     json.member("name", tool.name);
