@@ -158,8 +158,9 @@ void SessionEvents::publish(SessionEvent event) {
   send(std::move(event));
 }
 
-void SessionEvents::begin_backend() {
+void SessionEvents::begin_backend(size_t room) {
   const std::lock_guard lock(mutex_);
+  channel_.set_capacity(room);
   send_waiting();
   if (std::exchange(had_backend_, true)) send(SharedJson(Json{{"type", "resync"}, {"reason", "lagged"}}));
 }
