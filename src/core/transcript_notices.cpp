@@ -322,24 +322,19 @@ class NoticeMaker {
   TranscriptNotices notices_;
 };
 
-bool any(const NoticeSwitches& switches) {
-  return switches.cache_misses || switches.cache_warming || switches.compaction_costs ||
-         switches.reasoning_drops;
-}
-
 }  // namespace
 
 TranscriptNotices compute_transcript_notices(std::span<const Json> entries,
                                              const std::optional<std::string>& leaf_id,
                                              const NoticeSwitches& switches) {
-  if (!any(switches)) return {};
+  if (!switches.any()) return {};
   return NoticeMaker(entries, switches).make(leaf_id);
 }
 
 JsonArray compute_live_transcript_notices(std::span<const Json> entries, const Json& message,
                                           const NoticeSwitches& switches) {
   JsonArray notices;
-  if (!any(switches) || text_of(message, "role") != "assistant" || !UsageView(message).valid() ||
+  if (!switches.any() || text_of(message, "role") != "assistant" || !UsageView(message).valid() ||
       has_failed(message))
     return notices;
   const Json* previous = nullptr;
