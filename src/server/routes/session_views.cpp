@@ -109,8 +109,7 @@ Result<EntriesPage> read_entries_page(const std::string& path, const EntriesQuer
 Result<> add_notices(const AppState& state, const std::string& path, const SessionView& view,
                      const std::optional<std::string>& leaf_id, ContextPage& page) {
   const NoticeSwitches wanted = load_settings(state.paths, view.summary().header.cwd).notices;
-  if (!wanted.cache_misses && !wanted.cache_warming && !wanted.compaction_costs && !wanted.reasoning_drops)
-    return {};
+  if (!wanted.any()) return {};
   const std::vector<Json> entries = TRY(read_session_entries(path));
   add_transcript_notices_json(page.messages, page.entry_ids,
                               compute_transcript_notices(entries, leaf_id, wanted));

@@ -2,9 +2,8 @@
 
 #include "base/log.h"
 #include "core/agent/registry.h"
-#include "core/transcript_notices.h"
+#include "core/agent/reply_notices.h"
 #include "harness/session/engine_message.h"
-#include "harness/session/entry_line.h"
 #include "server/agent_commands.h"
 
 namespace corvid::server {
@@ -19,11 +18,6 @@ const AgentMessage* finished_message(const SessionEvent& event) {
   return end ? end->message.get() : nullptr;
 }
 
-bool any_notice(const NoticeSwitches& switches) {
-  return switches.cache_misses || switches.cache_warming || switches.compaction_costs ||
-         switches.reasoning_drops;
-}
-
 class AgentEventSource final : public ChannelSource {
  public:
   AgentEventSource(const AgentSessionRegistry& agents, std::string session_id,
@@ -31,22 +25,28 @@ class AgentEventSource final : public ChannelSource {
       : agents_(agents),
         session_id_(std::move(session_id)),
         events_(std::move(events)),
-        reader_(events_->subscribe()) {}
+        subscription_(events_->subscribe()),
+        ongoing_(subscription_.ongoing) {}
 
   std::vector<Item> snapshot() override {
     const auto session = agents_.find(session_id_);
     std::vector<Item> items;
     items.push_back({.payload = connected_event(session && session->running())});
+    for (const AgentEvent& event : ongoing_.with(std::mem_fn(&OngoingEvents::list)))
+      items.push_back({.payload = write_json(SessionEvent(event).to_json())});
     return items;
   }
 
   void run(StreamChannel& channel, const CancelToken& cancel) override {
-    while (const auto item = reader_.next(cancel)) {
+    while (const auto item = subscription_.reader.next(cancel)) {
       const auto* event = std::get_if<SharedSessionEvent>(&*item);
       if (!event) {
         channel.publish(R"({"type":"resync","reason":"lagged"})");
         continue;
       }
+      // Before it is published: who joins in between is told twice rather than never.
+      if (const auto* agent_event = std::get_if<AgentEvent>(event->get()))
+        ongoing_.with([&](OngoingEvents& ongoing) { ongoing.take(*agent_event); });
       Json json = (*event)->to_json();
       const AgentMessage* message = finished_message(**event);
       if (message && std::holds_alternative<AssistantMessage>(*message)) add_notices(json, *message);
@@ -73,28 +73,20 @@ class AgentEventSource final : public ChannelSource {
     }
   }
 
-  // What the reply cost beside its tokens, if the user wants to know.
   void add_notices(Json& event, const AgentMessage& reply) {
     const auto session = agents_.find(session_id_);
     const auto backend = session ? session->running_backend() : nullptr;
     if (!backend) return;
-    const NoticeSwitches switches = load_settings(backend->paths(), backend->place().cwd).notices;
-    if (!any_notice(switches)) return;
-    const auto entries = backend->harness().session().list_entries({.forward = true});
-    std::vector<Json> before;
-    for (const SharedEntry& entry : entries.value_or(std::vector<SharedEntry>())) {
-      const auto* stored = entry->as<MessageEntry>();
-      if (stored && stored->message.get() == &reply) break;
-      if (auto line = session_entry_to_file_json(*entry)) before.push_back(*std::move(line));
-    }
-    JsonArray notices = compute_live_transcript_notices(before, event.at("message"), switches);
+    JsonArray notices = notices_.make(backend, reply, event.at("message"));
     if (!notices.empty()) event.get_object()["transcriptNotices"] = std::move(notices);
   }
 
   const AgentSessionRegistry& agents_;
   const std::string session_id_;
   const std::shared_ptr<SessionEvents> events_;
-  SessionEvents::Reader reader_;
+  SessionEvents::Subscription subscription_;
+  Guarded<OngoingEvents> ongoing_;  // at the events that were published last
+  ReplyNotices notices_;
 };
 
 }  // namespace
