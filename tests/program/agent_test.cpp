@@ -145,6 +145,34 @@ TEST(Agent, LetsACutOffPageGoOnWhereItWas) {
   EXPECT_EQ(seen, std::vector<Json>(stays.events().begin() + 1, stays.events().end()));
 }
 
+TEST(Agent, ShowsALatePageWhatIsUnderWay) {
+  Workshop workshop;
+  const Gate gate;
+  const std::string words(100, 'w');
+  workshop.script.add(
+      ModelReply{{Say{words}, gate, Call{"bash", R"({"command": "echo shown; sleep 1000"})"}}});
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop), channel = "agent:" + session;
+  StreamClient page(program);
+  page.subscribe(channel);
+  const auto late_event = [&] {
+    StreamClient late(program);
+    late.subscribe(channel);
+    return write_json(late.events().back().at("data"));
+  };
+  program.post("/api/agent/" + session, prompt("Begin."));
+  while (!write_json(page.event("message_update")).contains(words)) {
+  }
+  EXPECT_THAT(late_event(), AllOf(HasSubstr(R"({"type":"message_start")"), HasSubstr(words)));
+  gate.open();
+  while (!write_json(page.event("tool_execution_update")).contains("shown")) {
+  }
+  EXPECT_THAT(late_event(), AllOf(HasSubstr(R"({"type":"tool_execution_update")"), HasSubstr("shown")));
+  program.post("/api/agent/" + session, {{"type", "abort"}});
+  page.event("prompt_done");
+  EXPECT_THAT(late_event(), HasSubstr(R"({"type":"connected","isStreaming":false)"));
+}
+
 TEST(Stream, TellsWhenAFileChanges) {
   Workshop workshop;
   const Program program(workshop.program());
