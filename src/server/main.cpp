@@ -11,6 +11,7 @@
 #include "os/signals.h"
 #include "server/app.h"
 #include "server/command_line.h"
+#include "server/engine/runtime.h"
 #include "server/services.h"
 #include "server/session_list.h"
 
@@ -137,5 +138,7 @@ int main(int argument_count, char** arguments) {
   if (const int* status = std::get_if<int>(&cli)) return *status;
   ignore_broken_pipes();
   set_log_filter(env_text("CORVID_LOG").value_or("corvid=info,http=warn"));
+  // It may change our environment, which no thread may read meanwhile.
+  server::discover_nimbo_runtime();
   return server::serve(std::get<server::Cli>(cli));
 }

@@ -163,8 +163,9 @@ SessionEvents::Subscription SessionEvents::subscribe() {
   return {channel_.subscribe(), ongoing_};
 }
 
-void SessionEvents::begin_backend() {
+void SessionEvents::begin_backend(size_t room) {
   const std::lock_guard lock(mutex_);
+  channel_.set_capacity(room);
   send_waiting();
   ongoing_ = {};
   if (std::exchange(had_backend_, true)) send(SharedJson(Json{{"type", "resync"}, {"reason", "lagged"}}));

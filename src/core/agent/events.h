@@ -23,7 +23,7 @@ struct SessionEvent : std::variant<AgentEvent, SharedJson> {
 using SharedSessionEvent = std::shared_ptr<const SessionEvent>;
 
 /// The events of one session, whichever backend it has just now: readers stay when a backend goes, and
-/// hear "resync" when the next one comes. Keeps the newest 512 for slow readers. Any thread may call.
+/// hear "resync" when the next one comes. Keeps the newest for slow readers. Any thread may call.
 class SessionEvents {
  public:
   using Reader = Broadcast<SharedSessionEvent>::Reader;
@@ -38,15 +38,17 @@ class SessionEvents {
   };
   Subscription subscribe();
 
-  /// A backend begins to publish here.
-  void begin_backend();
+  /// A backend begins to publish here. `room` is how many events are kept.
+  void begin_backend(size_t room = usual_room);
 
  private:
+  static constexpr size_t usual_room = 512;
+
   void hold_back(MessageUpdateEvent update);
   void send(SessionEvent event);
   void send_waiting();
 
-  Broadcast<SharedSessionEvent> channel_{512};
+  Broadcast<SharedSessionEvent> channel_{usual_room};
   std::mutex mutex_;  // keeps the events in order, so it is held while they are sent
   OngoingEvents ongoing_;
   std::optional<MessageUpdateEvent> waiting_;
