@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/task.h"
 #include "http/server.h"
+#include "os/child_guard.h"
 #include "os/env_text.h"
 #include "os/ip_address.h"
 #include "os/process.h"
@@ -134,6 +135,7 @@ int serve(const Cli& cli) {
 
 int main(int argument_count, char** arguments) {
   using namespace corvid;
+  guard_children(argument_count, arguments);
   const auto cli = server::parse_cli_options(argument_count, arguments);
   if (const int* status = std::get_if<int>(&cli)) return *status;
   ignore_broken_pipes();

@@ -1,5 +1,8 @@
 // An agent at work in the real program, with a scripted model.
 #include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include <fstream>
 
 #include "os/file.h"
 #include "os/temporary_folder.h"
@@ -116,6 +119,22 @@ TEST(Agent, StopsWithAllItHasStarted) {
   const Json done = page.event("prompt_done");
   EXPECT_EQ(done.at("aborted"), true);
   // The program's end finds no process left.
+}
+
+TEST(Agent, LeavesNothingRunningWhenItIsKilled) {
+  Workshop workshop;
+  workshop.script.add(
+      ModelReply{{Call{"bash", R"({"command": "sh -c 'echo > begun; sleep 1000' & wait"})"}}});
+  const std::string begun = workshop.folder / "project/begun";
+  ASSERT_EQ(::mkfifo(begun.c_str(), 0600), 0);
+  Program program(workshop.program());
+  const std::string session = new_session(program, workshop);
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  program.post("/api/agent/" + session, prompt("Wait."));
+  std::string line;
+  std::getline(std::ifstream(begun), line);  // waits for the command
+  program.end(SIGKILL);
 }
 
 TEST(Agent, LetsACutOffPageGoOnWhereItWas) {
