@@ -1,7 +1,6 @@
 #include "server/engine/transcript.h"
 
 #include "core/settings/settings.h"
-#include "core/transcript_notices.h"
 #include "harness/session_reader.h"
 
 namespace corvid::server {
@@ -19,41 +18,48 @@ bool same_member(const Json& one, const Json& other, std::string_view key) {
 
 }  // namespace
 
-std::optional<std::string> find_question_entry(const std::string& file, const Json& message) {
+void EngineTranscript::complete(const AgentPaths& paths, const SessionPlace& place, Json& event) {
+  const Json* message = find_member(event, "message");
+  if (!message || string_member(event, "type") != "message_end") return;
+  const auto role = string_member(*message, "role");
+  if (role == "user") {
+    question_ = *message;
+    attempts_ = 0;
+  } else if (role == "assistant") {
+    JsonArray found = notices(paths, place, *message);
+    if (!found.empty()) event.get_object()["transcriptNotices"] = std::move(found);
+  }
+}
+
+std::optional<EngineTranscript::Question> EngineTranscript::next_question(const SessionPlace& place) {
+  if (!question_) return std::nullopt;
   const auto entry =
-      find_last_session_entry(file, [](const Json& entry) { return is_message_of(entry, "user"); });
-  if (!entry || !*entry) return std::nullopt;
-  const Json& stored = (*entry)->at("message");
-  if (!same_member(stored, message, "timestamp") && !same_member(stored, message, "content"))
-    return std::nullopt;
-  return string_member(**entry, "id").transform([](std::string_view id) { return std::string(id); });
+      find_last_session_entry(place.file, [](const Json& entry) { return is_message_of(entry, "user"); });
+  const Json* stored = entry && *entry ? find_member(**entry, "message") : nullptr;
+  const auto id = stored ? string_member(**entry, "id") : std::nullopt;
+  if (id && (same_member(*stored, *question_, "timestamp") || same_member(*stored, *question_, "content")))
+    return Question{std::string(*id), *std::exchange(question_, std::nullopt)};
+  if (++attempts_ == 8) question_.reset();
+  return std::nullopt;
 }
 
 JsonArray EngineTranscript::notices(const AgentPaths& paths, const SessionPlace& place, const Json& reply) {
   const NoticeSwitches switches = load_settings(paths, place.cwd).notices;
   if (!switches.any()) return {};
-  read_on(place.file);
-  std::span<const Json> before = replies_;
-  if (!before.empty() && same_member(before.back().at("message"), reply, "timestamp"))
-    before = before.first(before.size() - 1);
-  return compute_live_transcript_notices(before, reply, switches);
-}
-
-void EngineTranscript::read_on(const std::string& file) {
-  if (std::exchange(file_, file) != file) {
+  if (std::exchange(file_, place.file) != place.file || !earlier_) {
+    earlier_.emplace();
     read_to_ = 0;
-    replies_.clear();
   }
-  auto reader = SessionReader::open(file, read_to_);
+  auto reader = SessionReader::open(file_, read_to_);
   while (reader) {
     const auto entry = reader->next();
-    if (!entry || !*entry) return;
+    if (!entry || !*entry) break;
+    const Json* message = find_member(**entry, "message");
+    if (message && same_member(*message, reply, "timestamp") && is_message_of(**entry, "assistant")) break;
+    if (message) earlier_->add(*message);
     read_to_ = reader->offset() + reader->line().size() + 1;
-    if (!is_message_of(**entry, "assistant")) continue;
-    Json kept(**entry, boost::json::storage_ptr());
-    kept.at("message").get_object().erase("content");
-    replies_.push_back(std::move(kept));
   }
+  return earlier_->notices_of(reply, switches);
 }
 
 }  // namespace corvid::server

@@ -5,27 +5,33 @@
 #include <cstdint>
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "base/json.h"
 #include "core/agent/backend.h"
+#include "core/transcript_notices.h"
 
 namespace corvid::server {
 
-/// The id of the entry that holds a question of the user; nothing as long as it isn't there.
-std::optional<std::string> find_question_entry(const std::string& file, const Json& message);
-
 class EngineTranscript {
  public:
-  /// What a reply cost beside its tokens, if the user wants to know. Each call reads what is new in the file.
-  JsonArray notices(const AgentPaths& paths, const SessionPlace& place, const Json& reply);
+  /// Adds to the end of a reply what it cost beside its tokens, if the user wants to know.
+  void complete(const AgentPaths& paths, const SessionPlace& place, Json& event);
+
+  struct Question {
+    std::string entry_id;
+    Json message;
+  };
+  /// The user's question of the last event that had one, once the file has its entry too. Answers it once.
+  std::optional<Question> next_question(const SessionPlace& place);
 
  private:
-  void read_on(const std::string& file);
+  JsonArray notices(const AgentPaths& paths, const SessionPlace& place, const Json& reply);
 
+  std::optional<Json> question_;  // not found yet
+  int attempts_ = 0;
   std::string file_;
   uint64_t read_to_ = 0;
-  std::vector<Json> replies_;  // entries without what the replies say
+  std::optional<EarlierReplies> earlier_;
 };
 
 }  // namespace corvid::server

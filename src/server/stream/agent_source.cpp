@@ -2,9 +2,8 @@
 
 #include "base/log.h"
 #include "core/agent/registry.h"
-#include "core/transcript_notices.h"
+#include "core/agent/reply_notices.h"
 #include "harness/session/engine_message.h"
-#include "harness/session/entry_line.h"
 #include "server/agent_commands.h"
 #include "server/engine/pool.h"
 #include "server/engine/transcript.h"
@@ -27,7 +26,8 @@ class AgentEventSource final : public ChannelSource {
       : state_(state),
         session_id_(std::move(session_id)),
         events_(state.agents->events(session_id_)),
-        reader_(events_->subscribe()) {}
+        subscription_(events_->subscribe()),
+        ongoing_(subscription_.ongoing) {}
 
   std::vector<Item> snapshot() override {
     const auto engine = state_.engines->find(session_id_);
@@ -35,22 +35,29 @@ class AgentEventSource final : public ChannelSource {
     std::vector<Item> items;
     items.push_back({.payload = engine ? connected_event(engine->busy(), engine->questions())
                                        : connected_event(session && session->running())});
+    for (const AgentEvent& event : ongoing_.with(std::mem_fn(&OngoingEvents::list)))
+      items.push_back({.payload = write_json(SessionEvent(event).to_json())});
     return items;
   }
 
   void run(StreamChannel& channel, const CancelToken& cancel) override {
-    while (const auto item = reader_.next(cancel)) {
+    while (const auto item = subscription_.reader.next(cancel)) {
       const auto* event = std::get_if<SharedSessionEvent>(&*item);
       if (!event) {
         channel.publish(R"({"type":"resync","reason":"lagged"})");
         continue;
       }
+      // Before it is published: who joins in between is told twice rather than never.
+      if (const auto* agent_event = std::get_if<AgentEvent>(event->get()))
+        ongoing_.with([&](OngoingEvents& ongoing) { ongoing.take(*agent_event); });
       Json json = (*event)->to_json();
       const AgentMessage* message = finished_message(**event);
       if (message && std::holds_alternative<AssistantMessage>(*message)) add_notices(json, *message);
-      if (std::holds_alternative<SharedJson>(**event)) complete_engine_event(json);
+      const auto engine = state_.engines->find(session_id_);
+      if (engine) transcript_.complete(state_.paths, engine->place(), json);
       if (const auto slim = filter_agent_event(std::move(json))) channel.publish(write_json(*slim));
-      if (unnamed_question_) announce_engine_question(channel);
+      const auto asked = engine ? transcript_.next_question(engine->place()) : std::nullopt;
+      if (asked) announce(channel, asked->entry_id, asked->message);
       if (const auto* question = message ? std::get_if<UserMessage>(message) : nullptr)
         announce_entry(channel, *question);
     }
@@ -70,43 +77,12 @@ class AgentEventSource final : public ChannelSource {
     }
   }
 
-  // What the reply cost beside its tokens, if the user wants to know.
   void add_notices(Json& event, const AgentMessage& reply) {
     const auto session = state_.agents->find(session_id_);
     const auto backend = session ? session->running_backend() : nullptr;
     if (!backend) return;
-    const NoticeSwitches switches = load_settings(backend->paths(), backend->place().cwd).notices;
-    if (!switches.any()) return;
-    const auto entries = backend->harness().session().list_entries({.forward = true});
-    std::vector<Json> before;
-    for (const SharedEntry& entry : entries.value_or(std::vector<SharedEntry>())) {
-      const auto* stored = entry->as<MessageEntry>();
-      if (stored && stored->message.get() == &reply) break;
-      if (auto line = session_entry_to_file_json(*entry)) before.push_back(*std::move(line));
-    }
-    JsonArray notices = compute_live_transcript_notices(before, event.at("message"), switches);
+    JsonArray notices = notices_.make(backend, reply, event.at("message"));
     if (!notices.empty()) event.get_object()["transcriptNotices"] = std::move(notices);
-  }
-
-  // The same for the messages of an engine.
-  void complete_engine_event(Json& event) {
-    const Json* message = find_member(event, "message");
-    if (!message || string_member(event, "type") != "message_end") return;
-    const auto role = string_member(*message, "role");
-    if (role == "user") unnamed_question_ = {.message = *message};
-    const auto engine = role == "assistant" ? state_.engines->find(session_id_) : nullptr;
-    if (!engine) return;
-    JsonArray notices = transcript_.notices(state_.paths, engine->place(), *message);
-    if (!notices.empty()) event.get_object()["transcriptNotices"] = std::move(notices);
-  }
-
-  // It may not be in the file yet: the next events bring further attempts.
-  void announce_engine_question(StreamChannel& channel) {
-    const auto engine = state_.engines->find(session_id_);
-    const Json& message = unnamed_question_->message;
-    const auto entry = engine ? find_question_entry(engine->place().file, message) : std::nullopt;
-    if (entry) announce(channel, *entry, message);
-    if (entry || ++unnamed_question_->attempts == 8) unnamed_question_.reset();
   }
 
   static void announce(StreamChannel& channel, const std::string& entry_id, const Json& message) {
@@ -117,17 +93,13 @@ class AgentEventSource final : public ChannelSource {
                                           {"message", message}}));
   }
 
-  struct UnnamedQuestion {
-    Json message;
-    int attempts = 0;
-  };
-
   AppState& state_;
   const std::string session_id_;
   const std::shared_ptr<SessionEvents> events_;
-  SessionEvents::Reader reader_;
+  SessionEvents::Subscription subscription_;
+  Guarded<OngoingEvents> ongoing_;  // at the events that were published last
+  ReplyNotices notices_;
   EngineTranscript transcript_;
-  std::optional<UnnamedQuestion> unnamed_question_;
 };
 
 }  // namespace
