@@ -48,39 +48,41 @@ void hear(StreamClient& page, std::string_view text) {
   }
 }
 
-TEST(Engine, WorksLikeTheNativeAgent) {
+TEST(Engine, WorksForAPageAsOurOwnAgentDoes) {
   const EngineWorkshop workshop;
   workshop.tell(
       R"({"at": "prompt", "do": [{"answer": {"data": {"queued": false}}}, {"say": "Let me"}, {"wait": "half"},
-      {"more": " see."}, {"call": {"tool": "read", "arguments": {"path": "a"}}}, {"wait": "read"},
-      {"result": "what it holds"}, {"say": "Here it is."}, {"wait": "never"}]})");
+      {"more": " see."}, {"call": {"tool": "read", "arguments": {"path": "a"}}}, {"wait": "steered"},
+      {"result": "an a"}, {"say": "One it is."}]},
+      {"at": "prompt", "do": [{"answer": {}}, {"say": "This takes long"}, {"wait": "never"}]})");
   const Program program(workshop.program());
   const std::string session = new_session(program, workshop, "rpc"), url = "/api/agent/" + session;
   StreamClient page(program);
   page.subscribe("agent:" + session);
-  EXPECT_EQ(program.post(url, prompt("Look.")).body, R"({"success":true,"data":{"queued":false}})");
+  EXPECT_EQ(program.post(url, prompt("Look!")).body, R"({"success":true,"data":{"queued":false}})");
+  EXPECT_TRUE(page.event("user_message_entry").at("entryId").is_string());
   hear(page, "Let me");
   workshop.let("half");
   EXPECT_EQ(page.event("tool_execution_start").at("args"), Json({{"path", "a"}}));
-  EXPECT_THAT(program.post(url, prompt("And b.", "steer")).body, HasSubstr(R"("queued":true)"));
-  EXPECT_THAT(write_json(page.event("queue_update")), HasSubstr("And b."));
-  workshop.let("read");
-  EXPECT_THAT(write_json(page.event("tool_execution_end")), HasSubstr("what it holds"));
-  hear(page, "Here it is.");
-  EXPECT_EQ(program.post(url, {{"type", "abort"}}).status, 200);
-  EXPECT_EQ(page.event("prompt_done").at("aborted"), true);
-  EXPECT_EQ(page.event("agent_settled").at("aborted"), true);
+  EXPECT_THAT(program.get("/api/agent/running").body, HasSubstr(R"("runningSessionIds":[")" + session));
+  program.post(url, prompt("Only the a", "steer"));
+  EXPECT_THAT(write_json(page.event("queue_update")), HasSubstr("Only the a"));
+  workshop.let("steered");
+  EXPECT_THAT(write_json(page.event("tool_execution_end")), HasSubstr("an a"));
+  EXPECT_EQ(page.event("prompt_done").at("aborted"), false);
+  EXPECT_THAT(program.get("/api/sessions/" + session + "/context").body, HasSubstr("One it is."));
 
-  program.post(url, {{"type", "set_model"}, {"provider", "other"}, {"modelId", "b"}});
-  const Json state = program.get(url).json();
-  EXPECT_EQ(state.at("backend"), "rpc");
-  EXPECT_EQ(state.at("state").at("model"), Json({{"provider", "other"}, {"id", "b"}}));
-  EXPECT_EQ(state.at("state").at("isStreaming"), false);
+  program.post(url, {{"type", "set_model"}, {"provider", "other"}, {"modelId", "b-model"}});
+  EXPECT_EQ(program.get(url).json().at("state").at("model").at("id"), "b-model");
+  program.post(url, prompt("Go on"));
+  hear(page, "This takes long");
+  program.post(url, {{"type", "abort"}});
+  EXPECT_EQ(page.event("prompt_done").at("aborted"), true);
 }
 
 TEST(Engine, GoesOnInTheSameConversationAfterItsEngineDied) {
   const EngineWorkshop workshop;
-  workshop.tell(R"({"at": "get_tools", "do": [{"wait": "never"}]},
+  workshop.tell(R"({"at": "get_tools", "do": [{"send": {"type": "asked"}}, {"wait": "never"}]},
       {"at": "prompt", "do": [{"answer": {}}, {"say": "I am"}, {"wait": "death"}, {"exit": 3}]})");
   const Program program(workshop.program());
   const std::string session = new_session(program, workshop, "rpc"), url = "/api/agent/" + session;
@@ -92,12 +94,13 @@ TEST(Engine, GoesOnInTheSameConversationAfterItsEngineDied) {
   {
     TaskGroup client;
     client.start("client", [&] { waiting = program.post(url, {{"type", "get_tools"}}); });
+    page.event("asked");
     workshop.tell("");
     workshop.let("death");
   }
   page.event("session_shutdown");
   EXPECT_EQ(waiting.status, 500);
-  EXPECT_EQ(program.get(url).json().at("state").at("isStreaming"), false);
+  EXPECT_EQ(program.get(url).json().at("running"), false);
 
   EXPECT_EQ(program.post(url, prompt("Are you back?")).status, 200);
   hear(page, "Before that came: Who are you?");
