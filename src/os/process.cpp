@@ -1,4 +1,5 @@
 #include "os/process.h"
+#include "os/child_guard.h"
 
 #include <fcntl.h>
 #include <signal.h>
@@ -133,6 +134,7 @@ Result<> ChildProcess::Impl::start(const ProcessCommand& command) {
     streams.input = std::move(pipe.reader);
   }
   pid_ = TRY(spawn(command, std::move(streams)));
+  tell_guard_of_start(pid_);
   if (options_.timeout) until_ = Clock::now() + *options_.timeout;
   process_ = open_process(pid_);
   if (!process_) return fail_system();
@@ -191,6 +193,7 @@ void ChildProcess::Impl::kill_all() {
 }
 
 void ChildProcess::Impl::reap() {
+  tell_guard_of_end(pid_);
   siginfo_t status{};
   TEMP_FAILURE_RETRY(waitid(P_PID, static_cast<id_t>(pid_), &status, WEXITED));
   exit_code_ = status.si_code == CLD_EXITED ? status.si_status : 128 + status.si_status;
