@@ -166,7 +166,7 @@ TEST(Engine, AsksTheUserUntilSomeoneAnswers) {
   EXPECT_EQ(waiting(), Json(JsonArray{session}));
   StreamClient late(program);
   late.subscribe("agent:" + session);
-  EXPECT_EQ(late.event("extension_ui_request").at("id"), "q");
+  EXPECT_EQ(late.events().back().at("data").at("title"), "Delete it?");
 
   program.post(url, {{"type", "extension_ui_response"}, {"id", "q"}, {"confirmed", true}});
   for (StreamClient* page : {&one, &two, &late}) page->event("extension_ui_closed");

@@ -38,9 +38,9 @@ class AgentEventSource final : public ChannelSource {
     std::vector<Item> items;
     items.push_back(
         {.payload = connected_event(engine ? engine->busy() : session && session->running(), question_ids)});
-    for (const auto& [id, question] : questions) items.push_back({.payload = write_json(question)});
     for (const OngoingEvents::Event& event : ongoing_.with(std::mem_fn(&OngoingEvents::list)))
       items.push_back({.payload = write_json(SessionEvent(event).to_json())});
+    for (const auto& [id, question] : questions) items.push_back({.payload = write_json(question)});
     return items;
   }
 
