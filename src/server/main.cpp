@@ -133,7 +133,7 @@ int main(int argument_count, char** arguments) {
   using namespace corvid;
   const auto cli = server::parse_cli_options(argument_count, arguments);
   if (const int* status = std::get_if<int>(&cli)) return *status;
-  ignore_broken_pipes();
+  ignore_write_signals();
   set_log_filter(env_text("CORVID_LOG").value_or("corvid=info,http=warn"));
   return server::serve(std::get<server::Cli>(cli));
 }
