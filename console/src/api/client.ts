@@ -94,7 +94,7 @@ export const api = {
   newSession: (body: { cwd: string; backend: Backend; provider?: string; modelId?: string; thinkingLevel?: string }) =>
     request<NewSession>('POST', '/api/agent/new', { ...body, type: 'ensure_session' }),
   backend: (id: string) =>
-    request<{ backend: string }>('GET', `${agent(id)}?systemPrompt=0`).then((answer) => answer.backend),
+    request<{ backend: Backend }>('GET', `${agent(id)}?systemPrompt=0`).then((answer) => answer.backend),
   command: <T>(id: string, command: { type: string; [key: string]: unknown }) =>
     request<{ data: T }>('POST', agent(id), command).then((answer) => answer.data),
 
