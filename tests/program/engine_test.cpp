@@ -98,6 +98,8 @@ TEST(Engine, GoesOnInTheSameConversationAfterItsEngineDied) {
     workshop.tell("");
     workshop.let("death");
   }
+  EXPECT_EQ(page.event("prompt_error").at("errorMessage"), "nimbo rpc process exited");
+  page.event("prompt_done");
   page.event("session_shutdown");
   EXPECT_EQ(waiting.status, 500);
   EXPECT_EQ(program.get(url).json().at("running"), false);
@@ -194,6 +196,19 @@ TEST(Engine, HandsAConversationToTheNativeAgentAndBack) {
   move_to("rpc");
   program.post(url, prompt("Third."));
   hear(page, "Before that came: The native answer.");
+}
+
+TEST(Engine, MaySayWhatItLikes) {
+  const EngineWorkshop workshop;
+  workshop.tell(R"({"at": "bash", "do": [{"errors": 3000000}, {"bytes": "no JSON\n{\u00ff}\n[]\r\n"},
+      {"answer": {"id": "nobody's"}}, {"long_line": 16777216}, {"answer": {"success": false}}, {"answer": {}}]},
+      {"at": "bash", "do": [{"answer": {"data": "\u00e9"}}]})");
+  const Program program(workshop.program());
+  const std::string url = "/api/agent/" + new_session(program, workshop, "rpc");
+  EXPECT_EQ(program.post(url, {{"type", "bash"}}).body, R"({"error":"nimbo RPC command failed"})");
+  EXPECT_EQ(program.post(url, {{"type", "bash"}}).body, R"({"success":true,"data":"é"})");
+  EXPECT_THAT(program.output(), HasSubstr("nimbo rpc line limit exceeded"));
+  EXPECT_EQ(program.post(url, prompt(std::string(2'000'000, 'x'))).status, 200);
 }
 
 TEST(Engine, LeavesNothingRunning) {
