@@ -198,17 +198,21 @@ TEST(Engine, HandsAConversationToTheNativeAgentAndBack) {
   hear(page, "Before that came: The native answer.");
 }
 
-TEST(Engine, MaySayWhatItLikes) {
+TEST(Engine, MaySayWhateverItLikes) {
   const EngineWorkshop workshop;
-  workshop.tell(R"({"at": "bash", "do": [{"errors": 3000000}, {"bytes": "no JSON\n{\u00ff}\n[]\r\n"},
-      {"answer": {"id": "nobody's"}}, {"long_line": 16777216}, {"answer": {"success": false}}, {"answer": {}}]},
-      {"at": "bash", "do": [{"answer": {"data": "\u00e9"}}]})");
+  workshop.tell(R"({"at": "get_tools", "do": [{"bytes": "\u00ff\n"}, {"hang_up": true}, {"usual": true}]},
+      {"at": "prompt", "do": [{"errors": 3000000}, {"bytes": "no JSON\r\n\u00ff\n"}, {"long_line": 16777216},
+      {"answer": {"id": "nobody"}}, {"answer": {}}, {"answer": {}}, {"bytes": "{\"type\":\"odd\"}\r\n"},
+      {"bytes": "{\"type\":\"last\"}"}, {"exit": 0}]})");
   const Program program(workshop.program());
-  const std::string url = "/api/agent/" + new_session(program, workshop, "rpc");
-  EXPECT_EQ(program.post(url, {{"type", "bash"}}).body, R"({"error":"nimbo RPC command failed"})");
-  EXPECT_EQ(program.post(url, {{"type", "bash"}}).body, R"({"success":true,"data":"é"})");
-  EXPECT_THAT(program.output(), HasSubstr("nimbo rpc line limit exceeded"));
-  EXPECT_EQ(program.post(url, prompt(std::string(2'000'000, 'x'))).status, 200);
+  const std::string session = new_session(program, workshop, "rpc"), url = "/api/agent/" + session;
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  EXPECT_THAT(program.post(url, {{"type", "get_tools"}}).body, HasSubstr("A tool of the engine"));
+  EXPECT_EQ(program.post(url, prompt("Speak.")).status, 200);
+  page.event("odd");
+  page.event("last");
+  page.event("session_shutdown");
 }
 
 TEST(Engine, LeavesNothingRunning) {
