@@ -1,5 +1,7 @@
 #include "images/fit_image.h"
 
+#include <malloc.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -30,11 +32,11 @@ struct Encoded {
 };
 
 // The first encoding that is small enough, best first.
-Result<std::optional<Encoded>> encode_small_enough(const Image& image, const CancelCheck& cancelled) {
-  if (auto png = TRY(image.encode_png(most_bytes, cancelled))) return Encoded{*std::move(png), "image/png"};
-  const Image opaque = TRY(image.without_alpha(cancelled));
+Result<std::optional<Encoded>> encode_small_enough(const Image& image) {
+  if (auto png = TRY(image.encode_png(most_bytes))) return Encoded{*std::move(png), "image/png"};
+  const Image opaque = TRY(image.without_alpha());
   for (const int quality : jpeg_qualities)
-    if (auto jpeg = TRY(opaque.encode_jpeg(quality, most_bytes, cancelled)))
+    if (auto jpeg = TRY(opaque.encode_jpeg(quality, most_bytes)))
       return Encoded{*std::move(jpeg), "image/jpeg"};
   return std::nullopt;
 }
@@ -50,26 +52,32 @@ std::vector<std::string> describe_changes(std::string_view old_type, std::string
   return notes;
 }
 
-Result<FittedImage> fit_image(const FitRequest& request) {
-  const Image original = TRY(Image::open(request.bytes));
+Result<FittedImage> fit(const FitRequest& request) {
+  const Image original = TRY(Image::open(request.bytes, request.cancelled));
   const ImageSize old_size = original.size();
   ImageSize size = size_within(old_size, {largest_side, largest_side});
   if (std::ranges::find(usable_types, request.mime_type) != std::end(usable_types) && size == old_size &&
       original.upright() && request.bytes.size() <= most_bytes) {
-    TRY(original.check(request.cancelled));
+    TRY(original.check());
     return FittedImage{.mime_type = std::string(request.mime_type)};
   }
-  Image image = TRY(original.resize(size, request.cancelled));
+  Image image = TRY(original.resize(size));
   for (int attempt = 0; attempt < most_attempts; ++attempt) {
-    if (auto encoded = TRY(encode_small_enough(image, request.cancelled)))
+    if (auto encoded = TRY(encode_small_enough(image)))
       return FittedImage{.bytes = std::move(encoded->bytes),
                          .mime_type = encoded->mime_type,
                          .notes = describe_changes(request.mime_type, encoded->mime_type, old_size, size)};
     size = size_within(size,
                        {std::max<int64_t>(size.width * 3 / 4, 1), std::max<int64_t>(size.height * 3 / 4, 1)});
-    image = TRY(image.resize(size, request.cancelled));
+    image = TRY(image.resize(size));
   }
   return fail("Image could not be resized below the inline image size limit");
+}
+
+Result<FittedImage> fit_image(const FitRequest& request) {
+  auto fitted = fit(request);
+  malloc_trim(0);  // tens of megabytes in pieces would stay with the program for good
+  return fitted;
 }
 
 }  // namespace

@@ -10,7 +10,7 @@ using namespace std::literals;
 constexpr std::string_view png_start = "\x89PNG\r\n\x1A\n";
 
 bool is_icon(std::string_view bytes) {
-  return bytes.starts_with("\0\0\1\0"sv) || bytes.starts_with("\0\0\2\0"sv);
+  return bytes.starts_with("\0\0\1\0"sv);
 }
 
 constexpr PictureFormat formats[] = {

@@ -72,10 +72,11 @@ std::string icon(const std::string& content) {
 }
 
 std::string tga(int type, int depth, int flags, const std::string& list, const std::string& pixels) {
-  return "\2"s + (list.empty() ? '\0' : '\1') + static_cast<char>(type) + little(0, 2) +
+  const std::string id = list.empty() ? "" : "id";
+  return little(id.size(), 1) + little(list.empty() ? 0 : 1, 1) + little(static_cast<uint64_t>(type), 3) +
          little(list.size() / 3, 2) + little(list.empty() ? 0 : 24, 1) + little(0, 4) + little(8, 2) +
          little(2, 2) + little(static_cast<uint64_t>(depth), 1) + little(static_cast<uint64_t>(flags), 1) +
-         "id" + list + pixels;
+         id + list + pixels;
 }
 
 std::string dds(int flags, std::string_view name, int depth, const std::string& masks,
