@@ -200,8 +200,9 @@ Result<pid_t> spawn(const ProcessCommand& command, StandardStreams streams) {
   return start_program(command, std::move(start));
 }
 
-Result<> spawn_detached(const ProcessCommand& command) {
+Result<> spawn_detached(const ProcessCommand& command, Descriptor input) {
   Start start;
+  start.streams.input = std::move(input);
   start.detached = true;
   const pid_t pid = TRY(start_program(command, std::move(start)));
   Starter::instance().leave_alone(pid);

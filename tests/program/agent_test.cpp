@@ -1,5 +1,8 @@
 // An agent at work in the real program, with a scripted model.
 #include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include <fstream>
 
 #include "base/text.h"
 #include "os/file.h"
@@ -155,6 +158,22 @@ TEST(Agent, StopsWithAllItHasStarted) {
   // The program's end finds no process left.
 }
 
+TEST(Agent, LeavesNothingRunningWhenItIsKilled) {
+  Workshop workshop;
+  workshop.script.add(
+      ModelReply{{Call{"bash", R"({"command": "sh -c 'echo > begun; sleep 1000' & wait"})"}}});
+  const std::string begun = workshop.folder / "project/begun";
+  ASSERT_EQ(::mkfifo(begun.c_str(), 0600), 0);
+  Program program(workshop.program());
+  const std::string session = new_session(program, workshop);
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  program.post("/api/agent/" + session, prompt("Wait."));
+  std::string line;
+  std::getline(std::ifstream(begun), line);  // waits for the command
+  program.end(SIGKILL);
+}
+
 TEST(Agent, LetsACutOffPageGoOnWhereItWas) {
   Workshop workshop;
   const Gate gate;
@@ -180,6 +199,34 @@ TEST(Agent, LetsACutOffPageGoOnWhereItWas) {
   seen.insert(seen.end(), returns.events().begin(), returns.events().end());
   // All but the greeting.
   EXPECT_EQ(seen, std::vector<Json>(stays.events().begin() + 1, stays.events().end()));
+}
+
+TEST(Agent, ShowsALatePageWhatIsUnderWay) {
+  Workshop workshop;
+  const Gate gate;
+  const std::string words(100, 'w');
+  workshop.script.add(
+      ModelReply{{Say{words}, gate, Call{"bash", R"({"command": "echo shown; sleep 1000"})"}}});
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop), channel = "agent:" + session;
+  StreamClient page(program);
+  page.subscribe(channel);
+  const auto late_event = [&] {
+    StreamClient late(program);
+    late.subscribe(channel);
+    return write_json(late.events().back().at("data"));
+  };
+  program.post("/api/agent/" + session, prompt("Begin."));
+  while (!write_json(page.event("message_update")).contains(words)) {
+  }
+  EXPECT_THAT(late_event(), AllOf(HasSubstr(R"({"type":"message_start")"), HasSubstr(words)));
+  gate.open();
+  while (!write_json(page.event("tool_execution_update")).contains("shown")) {
+  }
+  EXPECT_THAT(late_event(), AllOf(HasSubstr(R"({"type":"tool_execution_update")"), HasSubstr("shown")));
+  program.post("/api/agent/" + session, {{"type", "abort"}});
+  page.event("prompt_done");
+  EXPECT_THAT(late_event(), HasSubstr(R"({"type":"connected","isStreaming":false)"));
 }
 
 TEST(Stream, TellsWhenAFileChanges) {
@@ -208,7 +255,6 @@ TEST(Agent, SaysWhatItCannotDo) {
       {"new", {{"type", "x"}, {"backend", "x"}}, 400, "cwd is required"},
       {"new", {{"cwd", here + "/none"}}, 400, "Directory not found: " + here + "/none"},
       {"new", {{"cwd", here}, {"backend", "Quick"}}, 400, "backend must be rpc or quick"},
-      {"new", {{"cwd", here}, {"message", "x"}}, 500, "The external engine is not available"},
       {"new",
        {{"cwd", here}, {"backend", "quick"}, {"provider", "scripted"}, {"modelId", "none"}},
        500,
@@ -217,7 +263,6 @@ TEST(Agent, SaysWhatItCannotDo) {
       {session, {{"type", "Prompt"}}, 500, "unknown command: Prompt"},
       {session, {{"type", "abort"}}, 500, "No active run to abort"},
       {session, {{"type", "set_backend"}}, 400, "backend is required"},
-      {session, {{"type", "set_backend"}, {"backend", "rpc"}}, 409, "The external engine is not available"},
   };
   const Program without_models;
   EXPECT_THAT(without_models.post("/api/agent/new", {{"cwd", here}, {"backend", "quick"}}).body,

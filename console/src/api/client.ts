@@ -1,6 +1,5 @@
 // Every request to the server, with its answer's type.
 import type {
-  AgentState,
   ConnectionTest,
   CustomProvider,
   EnabledModels,
@@ -18,6 +17,7 @@ import type {
   SessionList,
   SessionMarks,
   ToolSettings,
+  TreeNode,
 } from './types';
 import { t } from '../stores/preferences.svelte';
 
@@ -75,20 +75,27 @@ export const api = {
   validateFolder: (cwd: string) => request<{ cwd: string }>('POST', '/api/cwd/validate', { cwd }),
 
   login: (password: string) => request<unknown>('POST', '/api/web-auth', { password }),
+  logout: () => request<unknown>('DELETE', '/api/web-auth'),
+  hasPassword: () => request<{ enabled: boolean }>('GET', '/api/web-auth').then((answer) => answer.enabled),
 
   newSession: (body: { cwd: string; provider?: string; modelId?: string; thinkingLevel?: string }) =>
     request<NewSession>('POST', '/api/agent/new', { ...body, type: 'ensure_session', backend: 'quick' }),
-  agentState: (id: string) =>
-    request<{ running: boolean; state?: AgentState }>('GET', `${agent(id)}?systemPrompt=0`),
   command: <T>(id: string, command: { type: string; [key: string]: unknown }) =>
     request<{ data: T }>('POST', agent(id), command).then((answer) => answer.data),
 
   sessions: () => request<SessionList>('GET', '/api/sessions?details=1'),
-  context: (id: string, before?: string) =>
+  context: (id: string, { leafId, before, tail = 50 }: { leafId?: string | null; before?: string; tail?: number }) =>
     request<{ context: SessionContext }>(
       'GET',
-      `${session(id)}/context?tail=50&deferThinking=1&deferMedia=1${before ? `&before=${part(before)}` : ''}`,
+      `${session(id)}/context?tail=${tail}&deferThinking=1&deferMedia=1` +
+        (leafId ? `&leafId=${part(leafId)}` : '') +
+        (before ? `&before=${part(before)}` : ''),
     ).then((answer) => answer.context),
+  tree: (id: string) => request<{ tree: TreeNode[] }>('GET', `${session(id)}?tree=summary&tail=1&deferThinking=1`),
+  entry: (id: string, entry: string) =>
+    request<{ entry: { parentId: string | null } }>('GET', `${session(id)}/entries/${part(entry)}`).then(
+      (answer) => answer.entry,
+    ),
   thinking: (id: string, entry: string, blockIndex: number) =>
     request<{ thinking: string }>('GET', `${session(id)}/entries/${part(entry)}/thinking?blockIndex=${blockIndex}`).then(
       (answer) => answer.thinking,

@@ -32,6 +32,13 @@ export interface Usage {
   cost?: { total?: number };
 }
 
+/** What a reply cost beside its tokens, for those who want to know. */
+export type TranscriptNotice =
+  | { kind: 'cache_miss'; missedTokens: number; missedCost: number; modelChanged?: boolean; idleMinutes?: number }
+  | { kind: 'cache_warm'; cost: number; note?: string }
+  | { kind: 'summary_cost'; tokens: number; cost: number }
+  | { kind: 'reasoning_dropped'; provider: string; count: number; reasons?: string[] };
+
 export interface Message {
   role: string;
   content?: string | Block[];
@@ -46,8 +53,11 @@ export interface Message {
   /** Of a command that the person ran. */
   command?: string;
   output?: string;
-  /** Of a compaction or a branch. */
-  summary?: string;
+  exitCode?: number | null;
+  /** Of a note that is no one's message: what it tells of. */
+  customType?: string;
+  display?: boolean;
+  transcriptNotices?: TranscriptNotice[];
 }
 
 export interface ToolResult {
@@ -61,7 +71,7 @@ export type AgentEvent =
   | { type: 'agent_start' | 'agent_end' }
   | { type: 'message_start'; message: Message }
   | { type: 'message_update'; message: Message | null; assistantMessageEvent: { type: string } }
-  | { type: 'message_end'; message: Message }
+  | { type: 'message_end'; message: Message; transcriptNotices?: TranscriptNotice[] }
   | { type: 'user_message_entry'; entryId: string; message: Message }
   | { type: 'tool_execution_start'; toolCallId: string; toolName: string; args: Record<string, unknown> }
   | { type: 'tool_execution_update'; toolCallId: string; partialResult: ToolResult }
@@ -96,6 +106,20 @@ export interface SessionContext {
   entryIds: string[];
   oldestEntryId: string | null;
   hasMore: boolean;
+}
+
+/** An entry where the conversation branches, or a branch ends. What leads to it is folded into it. */
+export interface TreeNode {
+  entry: { id: string };
+  children: TreeNode[];
+  compressedEntryIds?: string[];
+  branchPreview?: { role?: string; text: string };
+}
+
+export interface SessionTool {
+  name: string;
+  description: string;
+  active: boolean;
 }
 
 export interface SessionInfo {

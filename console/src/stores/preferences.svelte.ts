@@ -50,3 +50,9 @@ export function t(key: TextKey, ...values: (string | number)[]): string {
   const text = texts[key][locale === 'en' ? 0 : locale === 'zh-CN' ? 1 : 2];
   return text.replace(/\{(\d)\}/g, (_, index: string) => String(values[Number(index)] ?? ''));
 }
+
+/** A large number in few characters. */
+export const count = (number: number) =>
+  new Intl.NumberFormat(locale, { notation: 'compact', maximumFractionDigits: 1 }).format(number);
+
+export const money = (dollars: number) => `$${dollars.toFixed(dollars < 1 ? 3 : 2)}`;
