@@ -32,9 +32,13 @@ class AgentEventSource final : public ChannelSource {
   std::vector<Item> snapshot() override {
     const auto engine = state_.engines->find(session_id_);
     const auto session = state_.agents->find(session_id_);
+    const auto questions = engine ? engine->questions() : std::map<std::string, Json>();
+    std::vector<std::string> question_ids;
+    for (const auto& [id, question] : questions) question_ids.push_back(id);
     std::vector<Item> items;
-    items.push_back({.payload = engine ? connected_event(engine->busy(), engine->questions())
-                                       : connected_event(session && session->running())});
+    items.push_back(
+        {.payload = connected_event(engine ? engine->busy() : session && session->running(), question_ids)});
+    for (const auto& [id, question] : questions) items.push_back({.payload = write_json(question)});
     for (const AgentEvent& event : ongoing_.with(std::mem_fn(&OngoingEvents::list)))
       items.push_back({.payload = write_json(SessionEvent(event).to_json())});
     return items;
