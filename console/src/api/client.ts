@@ -1,5 +1,6 @@
 // Every request to the server, with its answer's type.
 import type {
+  Backend,
   ConnectionTest,
   CustomProvider,
   EnabledModels,
@@ -40,6 +41,18 @@ export function words(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
+/** Model services wrap what went wrong in JSON: this unwraps it. */
+export function plain(text: string): string {
+  const at = text.indexOf('{');
+  try {
+    const told = JSON.parse(text.slice(at)) as { message?: unknown; error?: { message?: unknown } };
+    const message = told.error?.message ?? told.message;
+    return typeof message === 'string' ? `${text.slice(0, at)}${message}` : text;
+  } catch {
+    return text;
+  }
+}
+
 async function request<T>(method: string, path: string, body?: unknown): Promise<T> {
   const response = await fetch(path, {
     method,
@@ -78,8 +91,10 @@ export const api = {
   logout: () => request<unknown>('DELETE', '/api/web-auth'),
   hasPassword: () => request<{ enabled: boolean }>('GET', '/api/web-auth').then((answer) => answer.enabled),
 
-  newSession: (body: { cwd: string; provider?: string; modelId?: string; thinkingLevel?: string }) =>
-    request<NewSession>('POST', '/api/agent/new', { ...body, type: 'ensure_session', backend: 'quick' }),
+  newSession: (body: { cwd: string; backend: Backend; provider?: string; modelId?: string; thinkingLevel?: string }) =>
+    request<NewSession>('POST', '/api/agent/new', { ...body, type: 'ensure_session' }),
+  backend: (id: string) =>
+    request<{ backend: Backend }>('GET', `${agent(id)}?systemPrompt=0`).then((answer) => answer.backend),
   command: <T>(id: string, command: { type: string; [key: string]: unknown }) =>
     request<{ data: T }>('POST', agent(id), command).then((answer) => answer.data),
 
