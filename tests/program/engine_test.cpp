@@ -98,6 +98,8 @@ TEST(Engine, GoesOnInTheSameConversationAfterItsEngineDied) {
     workshop.tell("");
     workshop.let("death");
   }
+  EXPECT_EQ(page.event("prompt_error").at("errorMessage"), "nimbo rpc process exited");
+  page.event("prompt_done");
   page.event("session_shutdown");
   EXPECT_EQ(waiting.status, 500);
   EXPECT_EQ(program.get(url).json().at("running"), false);
