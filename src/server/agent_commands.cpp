@@ -60,6 +60,11 @@ std::optional<Error> refuse_engine_session(const AppState& state, const std::str
   return Error{engine_missing, ErrorKind::not_supported};
 }
 
+Result<std::shared_ptr<AgentSession>> open_agent_session(AppState& state, const std::string& session_id) {
+  if (auto refused = refuse_engine_session(state, session_id)) return std::unexpected(*std::move(refused));
+  return state.agents->open(session_id);
+}
+
 AgentBackendKind session_backend_kind(const AppState& state, const std::string& session_id) {
   if (state.agents->find(session_id)) return AgentBackendKind::quick;
   const auto file = find_session_path(state.paths.sessions_dir, session_id);

@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "core/agent/session.h"
 #include "core/agent/session_records.h"
 #include "server/state.h"
 
@@ -19,6 +20,9 @@ AgentAnswer handle_agent_command(AppState& state, const std::string& session_id,
 
 /// Who runs the session now, or would with its next command.
 AgentBackendKind session_backend_kind(const AppState& state, const std::string& session_id);
+
+/// The session for whoever works with it or watches it, opened if need be. Kind not_found: there is none.
+Result<std::shared_ptr<AgentSession>> open_agent_session(AppState& state, const std::string& session_id);
 
 /// Adds `backend` to a state, if it is one.
 Json add_backend(Json state, AgentBackendKind kind);

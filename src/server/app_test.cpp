@@ -51,7 +51,7 @@ TEST_F(AppTest, AnswersOnEveryPath) {
     EXPECT_EQ(response.headers.get("Content-Type"), row.type) << row.path;
     EXPECT_EQ(response.headers.get("Cache-Control"), row.cache) << row.path;
   }
-  EXPECT_EQ(ask("GET", "/api/agent/x/events").headers.get("Deprecation"), "true");
+  EXPECT_EQ(ask("GET", "/api/terminal/x/events").headers.get("Deprecation"), "true");
   EXPECT_EQ(ask("GET", "/sw.js").headers.get("Service-Worker-Allowed"), "/");
   EXPECT_EQ(ask("GET", "/").headers.get("X-Frame-Options"), "SAMEORIGIN");
 }

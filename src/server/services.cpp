@@ -77,6 +77,7 @@ std::vector<std::string> close_idle_agent_sessions(AppState& state, std::chrono:
 
 void say_goodbye_to_streams(AppState& state) {
   state.streams->shut_down();
+  state.event_streams.end_all();
 }
 
 void abort_agents(AppState& state) {

@@ -18,6 +18,7 @@
 #include "os/allowed_roots.h"
 #include "server/login_throttle.h"
 #include "server/model_lists.h"
+#include "server/stream/event_streams.h"
 #include "server/web_assets.h"
 
 namespace corvid {
@@ -52,6 +53,7 @@ struct AppState {
   std::atomic<uint16_t> port = 0;             // the listening socket's, once it is bound
   std::unique_ptr<AgentSessionRegistry> agents;
   std::unique_ptr<StreamHub> streams;
+  EventStreams event_streams;
 };
 
 }  // namespace corvid::server

@@ -97,8 +97,7 @@ OpenedSource open_agent_source(AppState& state, const std::string& session_id) {
              {{"session", session_id}, {"error", error.message}});
     return std::unexpected(SubscribeError::unavailable(error.message));
   };
-  if (const auto refused = refuse_engine_session(state, session_id)) return refuse(*refused);
-  const auto session = state.agents->open(session_id);
+  const auto session = open_agent_session(state, session_id);
   if (!session) return refuse(session.error());
   // From before the agent starts, so that nothing is missed.
   auto source =
