@@ -218,7 +218,6 @@ TEST(Agent, SaysWhatItCannotDo) {
       {"new", {{"type", "x"}, {"backend", "x"}}, 400, "cwd is required"},
       {"new", {{"cwd", here + "/none"}}, 400, "Directory not found: " + here + "/none"},
       {"new", {{"cwd", here}, {"backend", "Quick"}}, 400, "backend must be rpc or quick"},
-      {"new", {{"cwd", here}, {"message", "x"}}, 500, "The external engine is not available"},
       {"new",
        {{"cwd", here}, {"backend", "quick"}, {"provider", "scripted"}, {"modelId", "none"}},
        500,
@@ -227,7 +226,6 @@ TEST(Agent, SaysWhatItCannotDo) {
       {session, {{"type", "Prompt"}}, 500, "unknown command: Prompt"},
       {session, {{"type", "abort"}}, 500, "No active run to abort"},
       {session, {{"type", "set_backend"}}, 400, "backend is required"},
-      {session, {{"type", "set_backend"}, {"backend", "rpc"}}, 409, "The external engine is not available"},
   };
   const Program without_models;
   EXPECT_THAT(without_models.post("/api/agent/new", {{"cwd", here}, {"backend", "quick"}}).body,

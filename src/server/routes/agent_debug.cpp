@@ -6,6 +6,7 @@
 #include "core/agent/registry.h"
 #include "core/agent/state.h"
 #include "http/query.h"
+#include "server/engine/pool.h"
 #include "server/routes/agent.h"
 #include "server/stream/statistics.h"
 
@@ -191,7 +192,7 @@ http::Response get_agent_debug(AppState& state, http::Request& request) {
                         {"hub", stream_stats_json(*state.streams)},
                         {"sessions", all_sessions(state, streams)},
                         {"session", query.session ? session_details(state, streams, *query.session) : Json()},
-                        {"nimboRpc", JsonArray()}});
+                        {"nimboRpc", state.engines->debug_info()}});
 }
 
 }  // namespace corvid::server

@@ -21,28 +21,25 @@ constexpr std::array<Field, 1> EventsQuery::fields{field<&EventsQuery::holder>("
 
 class AgentEventWriter {
  public:
-  AgentEventWriter(std::shared_ptr<AgentSession> session, std::shared_ptr<NativeBackend> backend,
+  AgentEventWriter(const AppState& state, const std::string& session_id,
                    std::shared_ptr<const EventStreams::Entry> entry)
-      : session_(std::move(session)),
-        backend_(std::move(backend)),
+      : server_stops_(state.event_streams.ending()),
         entry_(std::move(entry)),
-        reader_(session_->events()->subscribe().reader),
-        was_running_(session_->running()) {}
+        events_(state.agents->events(session_id)),
+        subscription_(events_->subscribe()),
+        first_event_(connected_event(state, session_id)) {}
 
-  /// Returns when the client has gone, the agent has ended or the server stops.
-  void write(http::BodyWriter& body, const CancelToken& gone, const CancelToken& server_stops) {
+  /// Returns when the client has gone, nobody works on the session any more or the server stops.
+  void write(http::BodyWriter& body, const CancelToken& gone) {
     const CancelToken over = gone.child();
     const auto end = [&] { over.cancel(); };
-    const OnCancel at_stop(server_stops, end), at_end(backend_->closing(), end);
-    if (!send(body, connected_event(was_running_))) return;
-    while (!over.cancelled()) {
-      const auto item = reader_.next_for(heartbeat_interval, over);
-      if (item ? !pass_on(body, *item) : !over.cancelled() && !send(body, R"({"type":"heartbeat"})")) return;
+    const OnCancel at_stop(server_stops_, end), at_end(subscription_.over, end);
+    bool is_open = send(body, first_event_);
+    while (is_open) {
+      const auto item = subscription_.reader.next_for(heartbeat_interval, over);
+      if (!item && over.cancelled()) return;  // all that was published before has been sent
+      is_open = item ? pass_on(body, *item) : send(body, R"({"type":"heartbeat"})");
     }
-    if (!backend_->closing().cancelled()) return;
-    session_->close();  // waits for the agent's last events
-    while (const auto item = reader_.next(over))
-      if (!pass_on(body, *item)) return;
   }
 
  private:
@@ -58,11 +55,11 @@ class AgentEventWriter {
     return !json || send(body, write_json(*json));
   }
 
-  const std::shared_ptr<AgentSession> session_;
-  const std::shared_ptr<NativeBackend> backend_;
+  const CancelToken server_stops_;
   const std::shared_ptr<const EventStreams::Entry> entry_;
-  SessionEvents::Reader reader_;
-  const bool was_running_;
+  const std::shared_ptr<SessionEvents> events_;
+  SessionEvents::Subscription subscription_;
+  const std::string first_event_;
 };
 
 http::Response event_stream(std::function<void(http::BodyWriter&)> write, bool keep_alive) {
@@ -70,37 +67,39 @@ http::Response event_stream(std::function<void(http::BodyWriter&)> write, bool k
           .body = http::StreamBody{.write = std::move(write), .keep_alive = keep_alive}};
 }
 
+// Browsers show nothing of an answer that is no event stream.
+http::Response answer_startup_error(const std::string& session_id, const std::string& reason,
+                                    std::shared_ptr<const EventStreams::Entry> entry) {
+  log_warn("corvid::routes::agent", "agent event stream could not open the session",
+           {{"session", session_id}, {"message", reason}});
+  const std::string error = write_json(JsonObject{{"type", "startup_error"}, {"errorMessage", reason}});
+  return event_stream(
+      [error, entry = std::move(entry)](http::BodyWriter& body) {
+        entry->touch();
+        body.write(fmt::format("data: {}\n\n", error));
+      },
+      /*keep_alive=*/false);
+}
+
 }  // namespace
 
 http::Response open_agent_events(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<EventsQuery>(request));
-  const std::string& id = request.parameters[0];
+  const std::string& name = request.parameters[0];
   const auto register_stream = [&] {
-    return state.event_streams.add(EventStreamKind::agent, id,
+    return state.event_streams.add(EventStreamKind::agent, name,
                                    describe_stream_client(query.holder, request.headers));
   };
-  const auto session = open_agent_session(state, id);
-  if (!session) {
-    // Browsers show nothing of an answer that is no event stream.
-    const std::string& reason = session.error().message;
-    log_warn("corvid::routes::agent", "agent event stream could not open the session",
-             {{"session", id}, {"message", reason}});
-    const std::string error = write_json(JsonObject{{"type", "startup_error"}, {"errorMessage", reason}});
-    return event_stream(
-        [error, entry = register_stream()](http::BodyWriter& body) {
-          entry->touch();
-          body.write(fmt::format("data: {}\n\n", error));
-        },
-        /*keep_alive=*/false);
+  const auto id = find_session_id(state, name);
+  if (!id) return answer_startup_error(name, id.error().message, register_stream());
+  if (const auto woken = wake_agent(state, *id); !woken) {
+    if (session_backend_kind(state, *id) == AgentBackendKind::quick)
+      return internal_error_response(woken.error());
+    return answer_startup_error(name, woken.error().message, register_stream());
   }
-  const auto backend = (*session)->backend();
-  if (!backend) return internal_error_response(backend.error());
-  const auto writer = std::make_shared<AgentEventWriter>(*session, *backend, register_stream());
-  return event_stream(
-      [writer, gone = request.gone, &state](http::BodyWriter& body) {
-        writer->write(body, gone, state.event_streams.ending());
-      },
-      /*keep_alive=*/true);
+  const auto writer = std::make_shared<AgentEventWriter>(state, *id, register_stream());
+  return event_stream([writer, gone = request.gone](http::BodyWriter& body) { writer->write(body, gone); },
+                      /*keep_alive=*/true);
 }
 
 }  // namespace corvid::server

@@ -1,13 +1,12 @@
 // Looking at a stored session: as a whole, page by page, and entry by entry.
 #include "base/text.h"
-#include "core/agent/registry.h"
-#include "core/agent/state.h"
 #include "core/sessions/reference.h"
 #include "core/sessions/view.h"
 #include "core/transcript_notices.h"
 #include "http/body.h"
 #include "http/query.h"
 #include "server/agent_commands.h"
+#include "server/live_sessions.h"
 #include "server/routes/sessions.h"
 #include "server/session_list.h"
 
@@ -189,10 +188,8 @@ http::Response get_session_detail(AppState& state, http::Request& request) {
 http::Response get_stored_session_state(AppState& state, http::Request& request) {
   const std::string& id = request.parameters[0];
   const AgentBackendKind kind = session_backend_kind(state, id);
-  if (const auto session = state.agents->find(id))
-    return json_response({{"running", true},
-                          {"backend", enum_text(kind)},
-                          {"state", add_backend(agent_state_json(*session, SystemPrompt::shown), kind)}});
+  if (auto now = live_session_state(state, id, SystemPrompt::shown))
+    return json_response({{"running", true}, {"backend", enum_text(kind)}, {"state", *std::move(now)}});
   TRY_OR_ANSWER(requested_session(state, request));
   return json_response({{"running", false}, {"backend", enum_text(kind)}});
 }

@@ -5,6 +5,8 @@
 #include "core/agent/reply_notices.h"
 #include "harness/session/engine_message.h"
 #include "server/agent_commands.h"
+#include "server/engine/pool.h"
+#include "server/engine/transcript.h"
 
 namespace corvid::server {
 namespace {
@@ -20,20 +22,18 @@ const AgentMessage* finished_message(const SessionEvent& event) {
 
 class AgentEventSource final : public ChannelSource {
  public:
-  AgentEventSource(const AgentSessionRegistry& agents, std::string session_id,
-                   std::shared_ptr<SessionEvents> events)
-      : agents_(agents),
+  AgentEventSource(AppState& state, std::string session_id)
+      : state_(state),
         session_id_(std::move(session_id)),
-        events_(std::move(events)),
+        events_(state.agents->events(session_id_)),
         subscription_(events_->subscribe()),
         ongoing_(subscription_.ongoing) {}
 
   std::vector<Item> snapshot() override {
-    const auto session = agents_.find(session_id_);
     std::vector<Item> items;
-    items.push_back({.payload = connected_event(session && session->running())});
-    for (const AgentEvent& event : ongoing_.with(std::mem_fn(&OngoingEvents::list)))
-      items.push_back({.payload = write_json(SessionEvent(event).to_json())});
+    items.push_back({.payload = connected_event(state_, session_id_)});
+    for (const Json& event : ongoing_.with(std::mem_fn(&OngoingEvents::list)))
+      items.push_back({.payload = write_json(event)});
     return items;
   }
 
@@ -45,12 +45,15 @@ class AgentEventSource final : public ChannelSource {
         continue;
       }
       // Before it is published: who joins in between is told twice rather than never.
-      if (const auto* agent_event = std::get_if<AgentEvent>(event->get()))
-        ongoing_.with([&](OngoingEvents& ongoing) { ongoing.take(*agent_event); });
+      ongoing_.with([&](OngoingEvents& ongoing) { ongoing.take(*event); });
       Json json = (*event)->to_json();
       const AgentMessage* message = finished_message(**event);
       if (message && std::holds_alternative<AssistantMessage>(*message)) add_notices(json, *message);
+      const auto engine = state_.engines->find(session_id_);
+      if (engine) transcript_.complete(state_.paths, engine->place(), json);
       if (const auto slim = filter_agent_event(std::move(json))) channel.publish(write_json(*slim));
+      const auto asked = engine ? transcript_.next_question(engine->place()) : std::nullopt;
+      if (asked) announce(channel, asked->entry_id, asked->message);
       if (const auto* question = message ? std::get_if<UserMessage>(message) : nullptr)
         announce_entry(channel, *question);
     }
@@ -59,37 +62,49 @@ class AgentEventSource final : public ChannelSource {
  private:
   // Clients name a question by its entry, to edit it or to go back to it.
   void announce_entry(StreamChannel& channel, const UserMessage& question) {
-    const auto session = agents_.find(session_id_);
+    const auto session = state_.agents->find(session_id_);
     const auto backend = session ? session->running_backend() : nullptr;
     if (!backend) return;
     const auto entries = backend->harness().session().list_entries({.type = EntryType::message, .limit = 64});
     for (const SharedEntry& entry : entries.value_or(std::vector<SharedEntry>())) {
       const auto* stored = entry->message<UserMessage>();
       if (!stored || !(stored == &question || *stored == question)) continue;
-      return channel.publish(write_json(JsonObject{{"type", "user_message_entry"},
-                                                   {"entryId", entry->id},
-                                                   {"timestamp", question.timestamp},
-                                                   {"message", message_to_engine_json(question)}}));
+      return announce(channel, entry->id, message_to_engine_json(question));
     }
   }
 
   void add_notices(Json& event, const AgentMessage& reply) {
-    const auto session = agents_.find(session_id_);
+    const auto session = state_.agents->find(session_id_);
     const auto backend = session ? session->running_backend() : nullptr;
     if (!backend) return;
     JsonArray notices = notices_.make(backend, reply, event.at("message"));
     if (!notices.empty()) event.get_object()["transcriptNotices"] = std::move(notices);
   }
 
-  const AgentSessionRegistry& agents_;
+  static void announce(StreamChannel& channel, const std::string& entry_id, const Json& message) {
+    const Json* timestamp = find_member(message, "timestamp");
+    channel.publish(write_json(JsonObject{{"type", "user_message_entry"},
+                                          {"entryId", entry_id},
+                                          {"timestamp", timestamp ? *timestamp : Json(nullptr)},
+                                          {"message", message}}));
+  }
+
+  AppState& state_;
   const std::string session_id_;
   const std::shared_ptr<SessionEvents> events_;
   SessionEvents::Subscription subscription_;
   Guarded<OngoingEvents> ongoing_;  // at the events that were published last
   ReplyNotices notices_;
+  EngineTranscript transcript_;
 };
 
 }  // namespace
+
+Result<std::string> find_session_id(const AppState& state, const std::string& id_or_path) {
+  const auto file = find_session_path(state.paths.sessions_dir, id_or_path);
+  if (!file) return fail(ErrorKind::not_found, "Session not found");
+  return TRY(read_session_header(*file)).id;
+}
 
 OpenedSource open_agent_source(AppState& state, const std::string& session_id) {
   const auto refuse = [&](const Error& error) {
@@ -97,12 +112,11 @@ OpenedSource open_agent_source(AppState& state, const std::string& session_id) {
              {{"session", session_id}, {"error", error.message}});
     return std::unexpected(SubscribeError::unavailable(error.message));
   };
-  const auto session = open_agent_session(state, session_id);
-  if (!session) return refuse(session.error());
+  const auto id = find_session_id(state, session_id);
+  if (!id) return refuse(id.error());
   // From before the agent starts, so that nothing is missed.
-  auto source =
-      std::make_unique<AgentEventSource>(*state.agents, (*session)->place().id, (*session)->events());
-  if (const auto backend = (*session)->backend(); !backend) return refuse(backend.error());
+  auto source = std::make_unique<AgentEventSource>(state, *id);
+  if (const auto woken = wake_agent(state, *id); !woken) return refuse(woken.error());
   return source;
 }
 
@@ -119,11 +133,13 @@ std::optional<Json> filter_agent_event(Json event) {
   return JsonObject{{"type", "message_start"}, {"message", JsonObject{{"role", role.value_or("")}}}};
 }
 
-std::string connected_event(bool is_streaming, const std::vector<std::string>& pending_ui_ids) {
+std::string connected_event(const AppState& state, const std::string& session_id) {
+  const auto engine = state.engines->find(session_id);
+  const auto session = state.agents->find(session_id);
   return write_json(
       JsonObject{{"type", "connected"},
-                 {"isStreaming", is_streaming},
-                 {"pendingExtensionUiIds", JsonArray(pending_ui_ids.begin(), pending_ui_ids.end())}});
+                 {"isStreaming", engine ? engine->busy() : session && session->running()},
+                 {"pendingExtensionUiIds", engine ? to_json(engine->questions()) : JsonArray()}});
 }
 
 }  // namespace corvid::server
