@@ -41,7 +41,7 @@ std::optional<Json> EngineState::take_event(const Json& event) {
   const std::string_view type = string_member(event, "type").value_or("");
   const auto id = string_member(event, "id");
   if (type == "extension_ui_request") {
-    if (id && is_blocking_dialog_request(event)) questions.emplace(*id);
+    if (id && is_blocking_dialog_request(event)) questions[std::string(*id)] = event;
   } else if (type == "extension_ui_closed") {
     if (id) questions.erase(std::string(*id));
   } else if (type == "agent_start" || type == "turn_start") {

@@ -1,8 +1,8 @@
 // What the engine told last about its session, kept up to date by its events.
 #pragma once
 
+#include <map>
 #include <optional>
-#include <set>
 #include <string>
 
 #include "base/json.h"
@@ -12,9 +12,9 @@ namespace corvid::server {
 struct EngineState {
   EngineState() { take_report({{"isStreaming", false}}); }
 
-  Json value;                       // as clients get it
-  bool busy = false;                // a run is active
-  std::set<std::string> questions;  // ids of the extensions' questions that wait for the user
+  Json value;                             // as clients get it
+  bool busy = false;                      // a run is active
+  std::map<std::string, Json> questions;  // events of extensions that wait for the user's answer, by id
   bool abort_requested = false;
 
   /// What `get_state` answered.

@@ -247,10 +247,8 @@ bool RpcSession::busy() const {
   return state_.with([](const EngineState& state) { return state.busy; });
 }
 
-std::vector<std::string> RpcSession::questions() const {
-  return state_.with([](const EngineState& state) {
-    return std::vector<std::string>(state.questions.begin(), state.questions.end());
-  });
+std::map<std::string, Json> RpcSession::questions() const {
+  return state_.with([](const EngineState& state) { return state.questions; });
 }
 
 Json RpcSession::debug_info() const {

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -57,8 +58,8 @@ class RpcSession {
   /// As the engine reported it last, and its events since.
   Json state() const;
   bool busy() const;
-  /// The ids of the extensions' questions that wait for the user.
-  std::vector<std::string> questions() const;
+  /// The events of extensions that wait for the user's answer, by their ids.
+  std::map<std::string, Json> questions() const;
   Json debug_info() const;
 
   /// Both ask the engine. What it doesn't answer stays as it was.
