@@ -1,5 +1,6 @@
 // An agent at work in the real program, with a scripted model.
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <fstream>
@@ -84,6 +85,27 @@ TEST(Agent, StopsWithAllItHasStarted) {
   const Json done = page.event("prompt_done");
   EXPECT_EQ(done.at("aborted"), true);
   // The program's end finds no process left.
+}
+
+TEST(Agent, SaysWhyAFullFileTakesNoMoreAndGoesOnWhenItDoes) {
+  Workshop workshop;
+  workshop.script.add(ModelReply{{Say{"Now it fits."}}});
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop);
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  rlimit usual{};
+  ASSERT_EQ(prlimit(program.id(), RLIMIT_FSIZE, nullptr, &usual), 0);
+  const rlimit tight{.rlim_cur = 1000, .rlim_max = usual.rlim_max};
+  ASSERT_EQ(prlimit(program.id(), RLIMIT_FSIZE, &tight, nullptr), 0);
+  program.post("/api/agent/" + session, prompt(std::string(2000, 'x')));
+  EXPECT_THAT(write_json(page.event("prompt_error")), HasSubstr("File too large"));
+  page.event("prompt_done");
+  ASSERT_EQ(prlimit(program.id(), RLIMIT_FSIZE, &usual, nullptr), 0);
+  program.post("/api/agent/" + session, prompt("Again."));
+  EXPECT_THAT(write_json(page.event("message_end")), HasSubstr("Again."));
+  page.event("prompt_done");
+  EXPECT_THAT(workshop.model.request(0)->body, testing::Not(HasSubstr("xxx")));
 }
 
 TEST(Agent, LeavesNothingRunningWhenItIsKilled) {

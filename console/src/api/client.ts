@@ -40,6 +40,18 @@ export function words(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
+/** Model services wrap what went wrong in JSON: this unwraps it. */
+export function plain(text: string): string {
+  const at = text.indexOf('{');
+  try {
+    const told = JSON.parse(text.slice(at)) as { message?: unknown; error?: { message?: unknown } };
+    const message = told.error?.message ?? told.message;
+    return typeof message === 'string' ? `${text.slice(0, at)}${message}` : text;
+  } catch {
+    return text;
+  }
+}
+
 async function request<T>(method: string, path: string, body?: unknown): Promise<T> {
   const response = await fetch(path, {
     method,
@@ -80,6 +92,8 @@ export const api = {
 
   newSession: (body: { cwd: string; provider?: string; modelId?: string; thinkingLevel?: string }) =>
     request<NewSession>('POST', '/api/agent/new', { ...body, type: 'ensure_session', backend: 'quick' }),
+  backend: (id: string) =>
+    request<{ backend: string }>('GET', `${agent(id)}?systemPrompt=0`).then((answer) => answer.backend),
   command: <T>(id: string, command: { type: string; [key: string]: unknown }) =>
     request<{ data: T }>('POST', agent(id), command).then((answer) => answer.data),
 

@@ -220,12 +220,20 @@ export interface KeyProvider {
   source?: 'stored' | 'environment';
 }
 
+export interface CustomModel {
+  id: string;
+  name?: string;
+  contextWindow?: number | null;
+  input?: string[];
+  reasoning?: boolean;
+}
+
 export interface CustomProvider {
   name?: string;
   baseUrl?: string;
   api?: string;
   apiKey?: string;
-  models?: { id: string; name?: string }[];
+  models?: CustomModel[];
 }
 
 export interface ModelsConfig {

@@ -51,8 +51,9 @@ export function t(key: TextKey, ...values: (string | number)[]): string {
   return text.replace(/\{(\d)\}/g, (_, index: string) => String(values[Number(index)] ?? ''));
 }
 
+const compact = $derived(new Intl.NumberFormat(locale, { notation: 'compact', maximumFractionDigits: 1 }));
+
 /** A large number in few characters. */
-export const count = (number: number) =>
-  new Intl.NumberFormat(locale, { notation: 'compact', maximumFractionDigits: 1 }).format(number);
+export const count = (number: number) => compact.format(number);
 
 export const money = (dollars: number) => `$${dollars.toFixed(dollars < 1 ? 3 : 2)}`;
