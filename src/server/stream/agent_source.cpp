@@ -32,11 +32,11 @@ class AgentEventSource final : public ChannelSource {
   std::vector<Item> snapshot() override {
     std::vector<Item> items;
     items.push_back({.payload = connected_event(state_, session_id_)});
+    for (const Json& event : ongoing_.with(std::mem_fn(&OngoingEvents::list)))
+      items.push_back({.payload = write_json(event)});
     if (const auto engine = state_.engines->find(session_id_))
       for (const auto& [id, question] : engine->questions())
         items.push_back({.payload = write_json(question)});
-    for (const Json& event : ongoing_.with(std::mem_fn(&OngoingEvents::list)))
-      items.push_back({.payload = write_json(event)});
     return items;
   }
 
@@ -139,6 +139,9 @@ std::optional<Json> filter_agent_event(Json event) {
 std::string connected_event(const AppState& state, const std::string& session_id) {
   const auto engine = state.engines->find(session_id);
   const auto session = state.agents->find(session_id);
+  JsonArray questions;
+  if (engine)
+    for (const auto& [id, question] : engine->questions()) questions.push_back(Json(id));
   return write_json(JsonObject{{"type", "connected"},
                                {"isStreaming", engine ? engine->busy() : session && session->running()},
                                {"pendingExtensionUiIds", std::move(questions)}});
