@@ -1,5 +1,6 @@
 // Every request to the server, with its answer's type.
 import type {
+  Backend,
   ConnectionTest,
   CustomProvider,
   EnabledModels,
@@ -90,10 +91,10 @@ export const api = {
   logout: () => request<unknown>('DELETE', '/api/web-auth'),
   hasPassword: () => request<{ enabled: boolean }>('GET', '/api/web-auth').then((answer) => answer.enabled),
 
-  newSession: (body: { cwd: string; provider?: string; modelId?: string; thinkingLevel?: string }) =>
-    request<NewSession>('POST', '/api/agent/new', { ...body, type: 'ensure_session', backend: 'quick' }),
+  newSession: (body: { cwd: string; backend: Backend; provider?: string; modelId?: string; thinkingLevel?: string }) =>
+    request<NewSession>('POST', '/api/agent/new', { ...body, type: 'ensure_session' }),
   backend: (id: string) =>
-    request<{ backend: string }>('GET', `${agent(id)}?systemPrompt=0`).then((answer) => answer.backend),
+    request<{ backend: Backend }>('GET', `${agent(id)}?systemPrompt=0`).then((answer) => answer.backend),
   command: <T>(id: string, command: { type: string; [key: string]: unknown }) =>
     request<{ data: T }>('POST', agent(id), command).then((answer) => answer.data),
 

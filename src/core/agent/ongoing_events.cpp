@@ -14,7 +14,7 @@ void OngoingEvents::take(const SharedSessionEvent& event) {
       return known->tool_call_id() == event->tool_call_id() && (ends || known->type() == type);
     });
     if (!ends) tools_.push_back(event);
-  } else if (type == "agent_end") {
+  } else if (type == "agent_end" || type == "session_shutdown") {
     *this = {};
   }
 }

@@ -106,7 +106,7 @@ class RpcSession {
   void take_line(std::string_view line);
   void take_response(const Json& response);
   void follow(const Json& report);
-  void publish(Json event) const;
+  void tell(Json event);
   void end();
 
   const Surroundings around_;
