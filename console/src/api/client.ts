@@ -26,6 +26,8 @@ export class ApiError extends Error {
   constructor(
     message: string,
     readonly status: number,
+    /** How long the server wants to be left alone. */
+    readonly wait = 0,
   ) {
     super(message);
   }
@@ -69,8 +71,9 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
   if (response.status === 401 && location.pathname !== '/login') {
     location.assign('/login?next=' + encodeURIComponent(location.pathname + location.search));
   }
-  const error = (answer as { error?: unknown } | undefined)?.error;
-  throw new ApiError(typeof error === 'string' ? error : text || `HTTP ${response.status}`, response.status);
+  const { error, retryAfterMs } = (answer ?? {}) as { error?: unknown; retryAfterMs?: number };
+  const message = typeof error === 'string' ? error : text || `HTTP ${response.status}`;
+  throw new ApiError(message, response.status, retryAfterMs);
 }
 
 interface MarksAnswer {

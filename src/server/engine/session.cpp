@@ -79,14 +79,16 @@ Result<> RpcSession::launch(ProcessCommand command) {
 
 void RpcSession::read_to_end() {
   const Result<int> exit_code = child_->wait(tasks_.token());
+  // Before anyone hears of it: a command that comes then gets another engine.
+  give_up();
   output_.finish();
   errors_.finish();
   if (exit_code)
     log_info(log_target, "the engine has ended", {{"session", place().id}, {"status", *exit_code}});
   const Error gone{"nimbo rpc process exited"};
   replies_.close(gone);
-  // For watchers it is a run that failed, unless it was us who ended the engine.
-  if (exit_code && busy()) {
+  // For watchers it is a run that failed, unless someone wanted the engine to end.
+  if (!dismissed_ && busy()) {
     tell(JsonObject{{"type", "prompt_error"}, {"errorMessage", gone.message}});
     tell(JsonObject{{"type", "agent_settled"}, {"aborted", false}});
   }
@@ -123,6 +125,11 @@ bool RpcSession::wait_until_settled() {
 }
 
 void RpcSession::stop() {
+  dismissed_ = true;
+  give_up();
+}
+
+void RpcSession::give_up() {
   tasks_.cancel();
   const std::lock_guard lock(life_mutex_);
   life_changed_.notify_all();
@@ -176,8 +183,8 @@ Result<> RpcSession::send(const Json& line) {
 Result<> RpcSession::write_line(const Json& line) {
   if (!started_ || over()) return fail("nimbo RPC stdin is closed");
   auto written = child_->write(write_json(line) + "\n", tasks_.token(), around_.patience);
-  // It will never read again: a line that was cut off is the last one.
-  if (!written && written.error().kind == ErrorKind::timed_out) stop();
+  // It doesn't hear us any more, and never will.
+  if (!written) give_up();
   return written;
 }
 
