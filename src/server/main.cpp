@@ -85,8 +85,10 @@ void wait_for_shutdown_request(const Cli& cli) {
 
 /// False when a handler doesn't come to its end.
 bool shut_down(http::Server& server, AppState& state) {
-  if (!server.drain(drain_time)) log_warn("corvid", "graceful shutdown timed out; terminating open streams");
+  server.stop_accepting();
+  // First, since streams have no end of their own to wait for.
   for (const ShutdownStep step : shutdown_steps) step(state);
+  if (!server.drain(drain_time)) log_warn("corvid", "graceful shutdown timed out; terminating open streams");
   return server.stop(goodbye_time);
 }
 

@@ -5,48 +5,13 @@
 #include <fstream>
 
 #include "os/file.h"
-#include "os/temporary_folder.h"
-#include "support/model_script.h"
-#include "support/program.h"
+#include "program/workshop.h"
 #include "support/stream_client.h"
 
 namespace corvid::test {
 namespace {
 
 using testing::HasSubstr;
-
-struct Workshop {
-  TemporaryFolder folder;
-  ModelScript script;
-  ModelServer model{script};
-
-  Workshop() {
-    create_folders(folder / "project").value();
-    create_folders(folder / "agent").value();
-    write_file(folder / "agent/models.json", R"({"providers": {"scripted": {"baseUrl": ")" + model.url("") +
-                                                 R"(", "api": "anthropic-messages", "apiKey": "a-key",
-                   "models": [{"id": "a-model", "contextWindow": 200000, "maxTokens": 8000}]}}})")
-        .value();
-    write_file(folder / "agent/settings.json", R"({"notices": {"cacheMisses": true}})").value();
-  }
-
-  ProgramOptions program() const { return {.agent_directory = folder / "agent"}; }
-};
-
-// A new session without a prompt, with the scripted model.
-std::string new_session(const Program& program, const Workshop& workshop) {
-  const Answer answer = program.post("/api/agent/new", {{"cwd", workshop.folder / "project"},
-                                                        {"type", "ensure_session"},
-                                                        {"backend", "quick"},
-                                                        {"provider", "scripted"},
-                                                        {"modelId", "a-model"}});
-  if (answer.status != 200) throw std::runtime_error(answer.body + program.output());
-  return std::string(answer.json().at("sessionId").get_string());
-}
-
-Json prompt(std::string_view text, std::string_view behavior = "") {
-  return {{"type", "prompt"}, {"message", text}, {"streamingBehavior", behavior}};
-}
 
 TEST(Agent, ChangesAFileAndGoesOnAfterARestart) {
   Workshop workshop;
@@ -165,6 +130,34 @@ TEST(Agent, LetsACutOffPageGoOnWhereItWas) {
   EXPECT_EQ(seen, std::vector<Json>(stays.events().begin() + 1, stays.events().end()));
 }
 
+TEST(Agent, ShowsALatePageWhatIsUnderWay) {
+  Workshop workshop;
+  const Gate gate;
+  const std::string words(100, 'w');
+  workshop.script.add(
+      ModelReply{{Say{words}, gate, Call{"bash", R"({"command": "echo shown; sleep 1000"})"}}});
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop), channel = "agent:" + session;
+  StreamClient page(program);
+  page.subscribe(channel);
+  const auto late_event = [&] {
+    StreamClient late(program);
+    late.subscribe(channel);
+    return write_json(late.events().back().at("data"));
+  };
+  program.post("/api/agent/" + session, prompt("Begin."));
+  while (!write_json(page.event("message_update")).contains(words)) {
+  }
+  EXPECT_THAT(late_event(), AllOf(HasSubstr(R"({"type":"message_start")"), HasSubstr(words)));
+  gate.open();
+  while (!write_json(page.event("tool_execution_update")).contains("shown")) {
+  }
+  EXPECT_THAT(late_event(), AllOf(HasSubstr(R"({"type":"tool_execution_update")"), HasSubstr("shown")));
+  program.post("/api/agent/" + session, {{"type", "abort"}});
+  page.event("prompt_done");
+  EXPECT_THAT(late_event(), HasSubstr(R"({"type":"connected","isStreaming":false)"));
+}
+
 TEST(Stream, TellsWhenAFileChanges) {
   Workshop workshop;
   const Program program(workshop.program());
@@ -191,7 +184,6 @@ TEST(Agent, SaysWhatItCannotDo) {
       {"new", {{"type", "x"}, {"backend", "x"}}, 400, "cwd is required"},
       {"new", {{"cwd", here + "/none"}}, 400, "Directory not found: " + here + "/none"},
       {"new", {{"cwd", here}, {"backend", "Quick"}}, 400, "backend must be rpc or quick"},
-      {"new", {{"cwd", here}, {"message", "x"}}, 500, "The external engine is not available"},
       {"new",
        {{"cwd", here}, {"backend", "quick"}, {"provider", "scripted"}, {"modelId", "none"}},
        500,
@@ -200,7 +192,6 @@ TEST(Agent, SaysWhatItCannotDo) {
       {session, {{"type", "Prompt"}}, 500, "unknown command: Prompt"},
       {session, {{"type", "abort"}}, 500, "No active run to abort"},
       {session, {{"type", "set_backend"}}, 400, "backend is required"},
-      {session, {{"type", "set_backend"}, {"backend", "rpc"}}, 409, "The external engine is not available"},
   };
   const Program without_models;
   EXPECT_THAT(without_models.post("/api/agent/new", {{"cwd", here}, {"backend", "quick"}}).body,

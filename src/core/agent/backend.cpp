@@ -10,6 +10,7 @@
 #include "core/system_prompt.h"
 #include "harness/create.h"
 #include "harness/session/durable_store.h"
+#include "harness/session/entry_line.h"
 #include "tools/builtin_tool.h"
 
 namespace corvid {
@@ -191,6 +192,17 @@ void NativeBackend::publish_queues() {
   publish({{"type", "queue_update"},
            {"steering", texts_json(queued->steering)},
            {"followUp", texts_json(queued->follow_up)}});
+}
+
+Result<SessionStats> NativeBackend::stats() {
+  return counted_.with([&](Counted& counted) -> Result<SessionStats> {
+    const auto entries = TRY(harness_->session().list_entries({.forward = true, .cursor = counted.last_seq}));
+    for (const SharedEntry& entry : entries) {
+      if (const auto json = session_entry_to_file_json(*entry)) counted.stats.add(*json);
+      counted.last_seq = entry->seq;
+    }
+    return counted.stats;
+  });
 }
 
 void NativeBackend::close() {

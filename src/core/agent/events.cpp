@@ -158,10 +158,16 @@ void SessionEvents::publish(SessionEvent event) {
   send(std::move(event));
 }
 
+SessionEvents::Subscription SessionEvents::subscribe() {
+  const std::lock_guard lock(mutex_);
+  return {channel_.subscribe(), ongoing_};
+}
+
 void SessionEvents::begin_backend(size_t room) {
   const std::lock_guard lock(mutex_);
   channel_.set_capacity(room);
   send_waiting();
+  ongoing_ = {};
   if (std::exchange(had_backend_, true)) send(SharedJson(Json{{"type", "resync"}, {"reason", "lagged"}}));
 }
 
@@ -185,6 +191,7 @@ void SessionEvents::hold_back(MessageUpdateEvent update) {
 }
 
 void SessionEvents::send(SessionEvent event) {
+  if (const auto* agent_event = std::get_if<AgentEvent>(&event)) ongoing_.take(*agent_event);
   channel_.send(std::make_shared<const SessionEvent>(std::move(event)));
 }
 

@@ -10,6 +10,7 @@
 #include "base/queue.h"
 #include "base/shared_json.h"
 #include "base/task.h"
+#include "core/agent/ongoing_events.h"
 
 namespace corvid {
 
@@ -30,7 +31,12 @@ class SessionEvents {
   /// Once a reply is longer than 4 KiB, pieces of one block that come within 50 ms leave as one event:
   /// each event shows the whole reply so far, and its cost must not grow with the square of its length.
   void publish(SessionEvent event);
-  Reader subscribe() const { return channel_.subscribe(); }
+
+  struct Subscription {
+    Reader reader;
+    OngoingEvents ongoing;  // as things stand before the reader's first event
+  };
+  Subscription subscribe();
 
   /// A backend begins to publish here. `room` is how many events are kept.
   void begin_backend(size_t room = usual_room);
@@ -44,6 +50,7 @@ class SessionEvents {
 
   Broadcast<SharedSessionEvent> channel_{usual_room};
   std::mutex mutex_;  // keeps the events in order, so it is held while they are sent
+  OngoingEvents ongoing_;
   std::optional<MessageUpdateEvent> waiting_;
   bool leaves_soon_ = false;  // a task sends what waits
   bool had_backend_ = false;

@@ -9,6 +9,29 @@ namespace {
 constexpr std::string_view backend_entry = "corvid:agent-backend";
 constexpr std::string_view tools_entry = "corvid:tool-selection";
 
+struct ToolChoice {
+  std::optional<std::vector<std::string>> names;  // nothing: the usual ones again
+};
+
+/// Nothing when the data of an entry can't be understood.
+std::optional<ToolChoice> read_choice(const Json& data) {
+  const Json* version = find_member(data, "version");
+  if (!version || *version != Json(1)) return std::nullopt;
+  if (const Json* cleared = find_member(data, "cleared"); cleared && *cleared == Json(true))
+    return ToolChoice{};
+  if (auto tools = text_elements(find_member(data, "tools"))) return ToolChoice{std::move(tools)};
+  return std::nullopt;
+}
+
+Json choice_json(const std::optional<std::vector<std::string>>& names) {
+  JsonObject data{{"version", 1}};
+  if (names)
+    data["tools"] = JsonArray(names->begin(), names->end());
+  else
+    data["cleared"] = true;
+  return data;
+}
+
 }  // namespace
 
 std::string_view backend_display_name(AgentBackendKind kind) {
@@ -50,26 +73,35 @@ std::optional<std::vector<std::string>> read_tool_selection(const SessionStorage
     if (const auto* chosen = entry->as<ActiveToolsEntry>()) return chosen->active_tool_names;
     const auto* custom = entry->as<CustomEntry>();
     if (!custom || custom->custom_type != tools_entry || !custom->data) continue;
-    const Json& data = **custom->data;
-    const Json* version = find_member(data, "version");
-    if (!version || *version != Json(1)) continue;
-    if (const Json* cleared = find_member(data, "cleared"); cleared && *cleared == Json(true))
-      return std::nullopt;
-    if (auto tools = text_elements(find_member(data, "tools"))) return tools;
+    if (const auto choice = read_choice(**custom->data)) return choice->names;
   }
   return std::nullopt;
 }
 
+std::optional<std::vector<std::string>> read_tool_selection(const std::string& file) {
+  ToolChoice newest;
+  auto reader = SessionReader::open(file);
+  while (reader) {
+    const auto entry = reader->next(tools_entry);
+    if (!entry || !*entry) break;
+    const Json* data = find_member(**entry, "data");
+    if (string_member(**entry, "customType") != tools_entry || !data) continue;
+    if (auto choice = read_choice(*data)) newest = *std::move(choice);
+  }
+  return newest.names;
+}
+
 Result<> record_tool_selection(SessionStorage& session,
                                const std::optional<std::vector<std::string>>& names) {
-  JsonObject data{{"version", 1}};
-  if (names)
-    data["tools"] = JsonArray(names->begin(), names->end());
-  else
-    data["cleared"] = true;
   TRY(session.append_entry(
-      {.id = session.next_id(), .content = CustomEntry{std::string(tools_entry), SharedJson(Json(data))}}));
+      {.id = session.next_id(),
+       .content = CustomEntry{std::string(tools_entry), SharedJson(choice_json(names))}}));
   return {};
+}
+
+Result<> record_tool_selection(const std::string& file,
+                               const std::optional<std::vector<std::string>>& names) {
+  return append_session_entry(file, "custom", {{"customType", tools_entry}, {"data", choice_json(names)}});
 }
 
 }  // namespace corvid

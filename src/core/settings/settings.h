@@ -25,6 +25,8 @@ struct NoticeSwitches {
   bool cache_warming = false;
   bool compaction_costs = false;
   bool reasoning_drops = false;
+
+  bool any() const { return cache_misses || cache_warming || compaction_costs || reasoning_drops; }
   static const std::array<Field, 4> fields;
 };
 
