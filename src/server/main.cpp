@@ -138,7 +138,7 @@ int main(int argument_count, char** arguments) {
   guard_children(argument_count, arguments);
   const auto cli = server::parse_cli_options(argument_count, arguments);
   if (const int* status = std::get_if<int>(&cli)) return *status;
-  ignore_broken_pipes();
+  ignore_write_signals();
   set_log_filter(env_text("CORVID_LOG").value_or("corvid=info,http=warn"));
   // It may change our environment, which no thread may read meanwhile.
   server::discover_nimbo_runtime();

@@ -1,7 +1,7 @@
 // One session: its transcript, its agent, and what is asked of both.
 import { api, words } from '../api/client';
 import { stream } from '../api/stream';
-import type { AgentEvent, AgentState, Message } from '../api/types';
+import type { AgentEvent, AgentState, Message, Question } from '../api/types';
 import { Branches, endOf, type Place } from './branches.svelte';
 import { sessions } from './sessions.svelte';
 import { textOf, Transcript, type Entry } from './transcript.svelte';
@@ -10,6 +10,8 @@ export interface Image {
   data: string;
   mimeType: string;
 }
+
+const answerable = ['select', 'confirm', 'input', 'editor', 'custom'];
 
 /** What a person wrote. */
 export interface Draft {
@@ -24,9 +26,11 @@ export class Conversation {
   /** In dollars, for the whole session. */
   cost = $state(0);
   isRunning = $state(false);
-  isLoading = $state(true);
   error = $state('');
+  /** The session belongs to an engine that doesn't answer. */
+  needsOtherBackend = $state(false);
   retry = $state.raw<Extract<AgentEvent, { type: 'retry_scheduled' }> | null>(null);
+  questions = $state.raw<Question[]>([]);
   queue = $state.raw<{ steering: string[]; followUp: string[] }>({ steering: [], followUp: [] });
   /** What the person folded or unfolded: it outlives the elements, which exist only while they are in sight. */
   unfolded = $state<Record<string, boolean>>({});
@@ -48,28 +52,32 @@ export class Conversation {
   private frame: number | null = null;
   private isReadingOlder = false;
   private hasNewBranches = true;
-  private readonly leave: () => void;
+  private leave = () => {};
   private hasLeft = false;
 
   constructor(readonly id: string) {
     this.branches = new Branches(id);
-    let join = () => {};
-    this.joined = new Promise((resolve) => {
-      join = resolve;
+    // What there is to read comes first: the agent takes longer to wake.
+    this.joined = this.readPage(false, 10).then(() => this.join());
+    void this.joined.then(() => this.read());
+  }
+
+  private join(): Promise<void> {
+    if (this.hasLeft) return Promise.resolve();
+    return new Promise((resolve) => {
       setTimeout(resolve, 5000);
+      this.leave = stream.subscribe<AgentEvent>('agent:' + this.id, {
+        event: (event) => {
+          resolve();
+          this.take(event);
+        },
+        resync: () => void this.read(),
+        refused: (message) => {
+          resolve();
+          this.error = message;
+        },
+      });
     });
-    this.leave = stream.subscribe<AgentEvent>('agent:' + id, {
-      event: (event) => {
-        join();
-        this.take(event);
-      },
-      resync: () => void this.read(),
-      refused: (message) => {
-        join();
-        this.error = message;
-      },
-    });
-    void this.read();
   }
 
   close(): void {
@@ -81,24 +89,43 @@ export class Conversation {
 
   /** Reads what is stored; what the stream told meanwhile stays. */
   async read(): Promise<void> {
-    const state = this.attempt(() => this.readState());
+    await this.attempt(() => this.readState());
+    await this.findBackend();
     // A page that is asked for when nothing is under way also tells what was never stored.
-    if (!this.isLoading) await state;
+    await this.readPage(!this.isRunning);
+    await this.readBranches();
+  }
+
+  private readPage(isSettled: boolean, tail = 50): Promise<void> {
     const { mark } = this.transcript;
-    const isSettled = !this.isLoading && !this.isRunning;
-    await this.attempt(async () => {
-      const page = await api.context(this.id, { leafId: this.place });
+    return this.attempt(async () => {
+      const page = await api.context(this.id, { leafId: this.place, tail });
       if (this.hasLeft) return;
       if (this.transcript.takeNewest(page, mark, isSettled)) this.hasNewBranches = true;
     });
-    this.isLoading = false;
-    await this.readBranches();
   }
 
   private async readBranches(): Promise<void> {
     if (!this.hasNewBranches || this.hasLeft) return;
     this.hasNewBranches = false;
     await this.attempt(() => this.branches.read());
+  }
+
+  /** Sessions of the external engine stay with it, but it isn't on every machine. */
+  private async findBackend(): Promise<void> {
+    if (this.agent || this.hasLeft) return;
+    this.needsOtherBackend = await api.backend(this.id).then((backend) => backend === 'rpc', () => false);
+  }
+
+  async useOwnBackend(): Promise<void> {
+    await this.attempt(async () => {
+      await this.command('set_backend', { backend: 'quick' });
+      this.needsOtherBackend = false;
+      this.error = '';
+      this.leave();
+      await this.join();
+      await this.read();
+    });
   }
 
   async readOlder(): Promise<void> {
@@ -140,6 +167,8 @@ export class Conversation {
     this.showGrowing();
     switch (event.type) {
       case 'connected':
+        // Those that are still open follow.
+        this.questions = [];
         this.setRunning(event.isStreaming);
         break;
       case 'resync':
@@ -180,11 +209,13 @@ export class Conversation {
         this.queue = event;
         break;
       case 'prompt_error':
-        this.error = event.errorMessage;
+        // A reply that failed says so itself.
+        if (this.transcript.last?.message.errorMessage !== event.errorMessage) this.error = event.errorMessage;
         this.returned = this.sending;
         this.sending = [];
         break;
       case 'prompt_done':
+        this.questions = [];
         if (event.aborted) this.error = '';
         this.setRunning(false);
         void this.read();
@@ -192,6 +223,18 @@ export class Conversation {
         break;
       case 'session_info_changed':
         void sessions.refresh();
+        break;
+      case 'extension_ui_request':
+        this.forgetQuestion(event.id);
+        if (answerable.includes(event.method)) this.questions = [...this.questions, event];
+        break;
+      case 'extension_ui_closed':
+        this.forgetQuestion(event.id);
+        break;
+      case 'session_shutdown':
+        // Asking for its state would start the engine again.
+        this.questions = [];
+        this.setRunning(false);
         break;
     }
   }
@@ -256,6 +299,15 @@ export class Conversation {
       this.sending = this.sending.filter((other) => other !== draft);
       throw error;
     }
+  }
+
+  private forgetQuestion(id: string): void {
+    this.questions = this.questions.filter((question) => question.id !== id);
+  }
+
+  async answer({ id }: Question, members: object): Promise<void> {
+    await this.command('extension_ui_response', { id, ...members });
+    this.forgetQuestion(id);
   }
 
   async stop(): Promise<void> {

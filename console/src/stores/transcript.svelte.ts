@@ -138,6 +138,7 @@ export class Transcript {
     const older = this.entries.slice(0, Math.max(first, 0));
     const kept = new Set([...older, ...fresh, ...later]);
     const hasLeft = this.entries.some((entry) => !kept.has(entry));
+    if (first < 0 && this.entries[0] && stored.has(this.entries[0])) this.prepend();
     this.entries = [...kept];
     if (first < 0) {
       this.oldest = page.oldestEntryId;
@@ -147,10 +148,14 @@ export class Transcript {
   }
 
   takeOlder(page: SessionContext): void {
-    this.isPrepending = true;
+    this.prepend();
     this.entries = [...this.build(page), ...this.entries];
     this.oldest = page.oldestEntryId;
     this.hasOlder = page.hasMore;
+  }
+
+  private prepend(): void {
+    this.isPrepending = true;
     void tick().then(() => (this.isPrepending = false));
   }
 

@@ -12,6 +12,7 @@
 #include "harness/session/durable_store.h"
 #include "harness/session/entry_line.h"
 #include "tools/builtin_tool.h"
+#include "tools/inline_images.h"
 
 namespace corvid {
 namespace {
@@ -90,11 +91,12 @@ HarnessSettings NativeBackend::collect_settings(const SessionStorage& session, M
       .model = std::move(model),
       .thinking_level = enum_value<ThinkingLevel>(level).value_or(ThinkingLevel::off),
       .providers = {new_session_provider(around_.paths, provider)},
-      .stream = {.max_retries = user.request_max_retries, .max_retry_delay = user.request_max_retry_delay},
+      .stream = {.max_retries = user.request_max_retries},
       .system_prompt = build_system_prompt(around_.paths, place_.cwd, active),
       .tools = std::move(tools),
       .active_tool_names = encode_tool_selection(active),
       .retry = user.retry,
+      .fit_images = fit_inline_images,
   };
 }
 

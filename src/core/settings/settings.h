@@ -45,7 +45,6 @@ struct Settings {
   NoticeSwitches notices;
   RetryPolicy retry;
   uint32_t request_max_retries = 0;  // of a single request, before `retry` begins
-  std::chrono::milliseconds request_max_retry_delay{60000};
 };
 
 constexpr const char* usual_thinking_level = "medium";
