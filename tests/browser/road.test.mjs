@@ -98,7 +98,8 @@ test('other tools, a message taken back, and a program that dies in the middle o
   await say('Hello');
   await see('Good morning.');
   await page.getByRole('button', { name: 'Tools' }).click();
-  await page.getByRole('checkbox', { name: 'bash' }).uncheck();
+  await page.getByRole('checkbox', { name: 'bash' }).click();
+  await page.getByRole('checkbox', { name: 'bash', checked: false }).waitFor();
   await page.keyboard.press('Escape');
 
   const said = 'This is said before the program dies. '.repeat(4);
