@@ -152,6 +152,7 @@ export const texts = {
   serverAddress: ['Address', '地址', '位址'],
   findModels: ['Find models', '查找模型', '尋找模型'],
   useModels: ['Test and use', '测试并使用', '測試並使用'],
+  saveAnyway: ['Save anyway', '仍然保存', '仍要儲存'],
   noAnswer: ["The model didn't answer: {0}", '模型没有回应：{0}', '模型沒有回應：{0}'],
   noModelKey: [
     'The key is stored, but no model can be used with it yet.',
