@@ -206,6 +206,19 @@ export const texts = {
   ],
   trustNothing: ['{0} brings none along.', '{0} 没有自带设置。', '{0} 沒有自帶設定。'],
 
+  engine: ['Engine', '引擎', '引擎'],
+  engineOfNew: ['New sessions run in', '新会话运行于', '新工作階段執行於'],
+  engineOwn: ['corvid itself', 'corvid 自身', 'corvid 本身'],
+  engineExternal: ['the external nimbo program', '外部 nimbo 程序', '外部 nimbo 程式'],
+  question: ['A question', '一个问题', '一個問題'],
+  questionUnknown: [
+    'An extension shows something that this page cannot show.',
+    '某个扩展要显示的内容无法在此页面显示。',
+    '某個擴充要顯示的內容無法在此頁面顯示。',
+  ],
+  yes: ['Yes', '是', '是'],
+  no: ['No', '否', '否'],
+
   appearance: ['Appearance', '外观', '外觀'],
   language: ['Language', '语言', '語言'],
   theme: ['Colours', '颜色', '顏色'],

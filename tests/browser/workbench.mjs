@@ -13,10 +13,12 @@ const root = fileURLToPath(new URL('../..', import.meta.url));
 const { chromium } = createRequire(join(root, 'console/package.json'))('playwright-core');
 const patience = 30_000;
 
+export const programPath = (name) => join(root, process.env.CORVID_BUILD ?? 'build/dev', 'bin', name);
+
 /** Starts one of our programs and returns what it says where a line matches. */
-async function start(program, options, pattern, home) {
-  const child = spawn(join(root, process.env.CORVID_BUILD ?? 'build/dev', 'bin', program), options, {
-    env: { PATH: process.env.PATH, HOME: home, LANG: 'C.UTF-8' },
+async function start(program, options, pattern, home, environment) {
+  const child = spawn(programPath(program), options, {
+    env: { PATH: process.env.PATH, HOME: home, LANG: 'C.UTF-8', ...environment },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
   const gone = once(child, 'exit');
@@ -40,10 +42,10 @@ function findChromium() {
 }
 
 /**
- * `prepare` may fill the agent directory first; `options` are corvid's. Call `close` at the end. `faults` are
+ * `prepare` may fill the agent directory first; `options` and `environment` are corvid's. Call `close` at the end. `faults` are
  * the errors that no script of the page has caught.
  */
-export async function openWorkbench({ prepare, options = [] } = {}) {
+export async function openWorkbench({ prepare, options = [], environment } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'corvid-browser-'));
   const project = join(folder, 'project');
   const agent = join(folder, 'agent');
@@ -60,7 +62,7 @@ export async function openWorkbench({ prepare, options = [] } = {}) {
   prepare?.({ agent, project });
 
   const startCorvid = (port) =>
-    start('corvid', ['--agent-dir', agent, '--port', port, ...options], /listening addr=(\S+)/, folder);
+    start('corvid', ['--agent-dir', agent, '--port', port, ...options], /listening addr=(\S+)/, folder, environment);
   let corvid = await startCorvid('0');
   const address = corvid.said;
   const browser = await chromium.launch({ executablePath: findChromium() });

@@ -5,6 +5,7 @@
 
 #include <fstream>
 
+#include "base/text.h"
 #include "os/file.h"
 #include "program/workshop.h"
 #include "support/stream_client.h"
@@ -12,6 +13,7 @@
 namespace corvid::test {
 namespace {
 
+using namespace std::literals;
 using testing::HasSubstr;
 
 TEST(Agent, ChangesAFileAndGoesOnAfterARestart) {
@@ -48,6 +50,41 @@ TEST(Agent, ChangesAFileAndGoesOnAfterARestart) {
   program.post("/api/agent/" + session, prompt("Is it there?"));
   page.event("prompt_done");
   EXPECT_THAT(workshop.model.request(2)->body, HasSubstr("The note is written."));
+}
+
+// Taken sideways: its 2400 by 8 pixels are meant to stand on end.
+const std::string photo =
+    "/9j/4QAiRXhpZgAASUkqAAgAAAABABIBAwABAAAABgAAAAAAAAD/2wBDABALDA4MChAODQ4SERATGCgaGBYWGDEjJR0oOjM9PDkz"
+    "ODdASFxOQERXRTc4UG1RV19iZ2hnPk1xeXBkeFxlZ2P/wAALCAAICWABAREA/8QAFQABAQAAAAAAAAAAAAAAAAAAAAf/xAAUEAEA"
+    "AAAAAAAAAAAAAAAAAAAA/9oACAEBAAA/AKAA"s +
+    std::string(98, 'A') + "D/2Q==";
+
+TEST(Agent, ShowsTheModelPicturesThatItCanUse) {
+  Workshop workshop;
+  workshop.script.add(ModelReply{{Call{"read", R"({"path": "photo.jpg"})"}}});
+  workshop.script.add(ModelReply{{Say{"It stands."}}});
+  write_file(workshop.folder / "project/photo.jpg", base64_decode(photo).value()).value();
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop);
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  Json asked = prompt("Does it stand?");
+  asked.as_object()["images"] = {{{"data", photo}, {"mimeType", "image/jpeg"}},
+                                 {{"data", photo.substr(0, 240)}, {"mimeType", "image/jpeg"}}};
+  program.post("/api/agent/" + session, asked);
+  page.event("prompt_done");
+
+  const Json request = parse_json(workshop.model.request(1)->body).value();
+  const auto expect_upright = [](const Json& block) {
+    const std::string png = base64_decode(block.at("source").at("data").as_string()).value();
+    EXPECT_EQ(png.substr(12, 12), "IHDR\0\0\0\x07\0\0\x07\xD0"s);  // 7 by 2000
+  };
+  const Json& sent = request.at("messages").at(0).at("content");
+  expect_upright(sent.at(1));
+  EXPECT_EQ(sent.at(3).at("text"), "[Image resized from 8x2400 to 7x2000.]");
+  EXPECT_THAT(write_json(sent.at(4)), HasSubstr("[Image omitted: the image is damaged"));
+  const Json& result = request.at("messages").at(2).at("content").at(0).at("content");
+  expect_upright(result.at(1));
 }
 
 TEST(Agent, AnswersWhatIsAskedMeanwhile) {

@@ -98,6 +98,8 @@ TEST(Engine, GoesOnInTheSameConversationAfterItsEngineDied) {
     workshop.tell("");
     workshop.let("death");
   }
+  EXPECT_EQ(page.event("prompt_error").at("errorMessage"), "nimbo rpc process exited");
+  page.event("prompt_done");
   page.event("session_shutdown");
   EXPECT_EQ(waiting.status, 500);
   EXPECT_EQ(program.get(url).json().at("running"), false);
@@ -194,6 +196,23 @@ TEST(Engine, HandsAConversationToTheNativeAgentAndBack) {
   move_to("rpc");
   program.post(url, prompt("Third."));
   hear(page, "Before that came: The native answer.");
+}
+
+TEST(Engine, MaySayWhateverItLikes) {
+  const EngineWorkshop workshop;
+  workshop.tell(R"({"at": "get_tools", "do": [{"bytes": "\u00ff\n"}, {"hang_up": true}, {"usual": true}]},
+      {"at": "prompt", "do": [{"errors": 3000000}, {"bytes": "no JSON\r\n\u00ff\n"}, {"long_line": 16777216},
+      {"answer": {"id": "nobody"}}, {"answer": {}}, {"answer": {}}, {"bytes": "{\"type\":\"odd\"}\r\n"},
+      {"bytes": "{\"type\":\"last\"}"}, {"exit": 0}]})");
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop, "rpc"), url = "/api/agent/" + session;
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  EXPECT_THAT(program.post(url, {{"type", "get_tools"}}).body, HasSubstr("A tool of the engine"));
+  EXPECT_EQ(program.post(url, prompt("Speak.")).status, 200);
+  page.event("odd");
+  page.event("last");
+  page.event("session_shutdown");
 }
 
 TEST(Engine, LeavesNothingRunning) {

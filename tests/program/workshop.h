@@ -18,7 +18,7 @@ struct Workshop {
     create_folders(folder / "agent").value();
     write_file(folder / "agent/models.json", R"({"providers": {"scripted": {"baseUrl": ")" + model.url("") +
                                                  R"(", "api": "anthropic-messages", "apiKey": "a-key",
-                   "models": [{"id": "a-model", "contextWindow": 200000, "maxTokens": 8000}]}}})")
+                   "models": [{"id": "a-model", "input": ["text", "image"], "contextWindow": 200000, "maxTokens": 8000}]}}})")
         .value();
     write_file(folder / "agent/settings.json", R"({"notices": {"cacheMisses": true}})").value();
   }

@@ -1,5 +1,6 @@
 // Every request to the server, with its answer's type.
 import type {
+  Backend,
   ConnectionTest,
   CustomProvider,
   EnabledModels,
@@ -25,6 +26,8 @@ export class ApiError extends Error {
   constructor(
     message: string,
     readonly status: number,
+    /** How long the server wants to be left alone. */
+    readonly wait = 0,
   ) {
     super(message);
   }
@@ -68,8 +71,9 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
   if (response.status === 401 && location.pathname !== '/login') {
     location.assign('/login?next=' + encodeURIComponent(location.pathname + location.search));
   }
-  const error = (answer as { error?: unknown } | undefined)?.error;
-  throw new ApiError(typeof error === 'string' ? error : text || `HTTP ${response.status}`, response.status);
+  const { error, retryAfterMs } = (answer ?? {}) as { error?: unknown; retryAfterMs?: number };
+  const message = typeof error === 'string' ? error : text || `HTTP ${response.status}`;
+  throw new ApiError(message, response.status, retryAfterMs);
 }
 
 interface MarksAnswer {
@@ -90,10 +94,10 @@ export const api = {
   logout: () => request<unknown>('DELETE', '/api/web-auth'),
   hasPassword: () => request<{ enabled: boolean }>('GET', '/api/web-auth').then((answer) => answer.enabled),
 
-  newSession: (body: { cwd: string; provider?: string; modelId?: string; thinkingLevel?: string }) =>
-    request<NewSession>('POST', '/api/agent/new', { ...body, type: 'ensure_session', backend: 'quick' }),
+  newSession: (body: { cwd: string; backend: Backend; provider?: string; modelId?: string; thinkingLevel?: string }) =>
+    request<NewSession>('POST', '/api/agent/new', { ...body, type: 'ensure_session' }),
   backend: (id: string) =>
-    request<{ backend: string }>('GET', `${agent(id)}?systemPrompt=0`).then((answer) => answer.backend),
+    request<{ backend: Backend }>('GET', `${agent(id)}?systemPrompt=0`).then((answer) => answer.backend),
   command: <T>(id: string, command: { type: string; [key: string]: unknown }) =>
     request<{ data: T }>('POST', agent(id), command).then((answer) => answer.data),
 

@@ -65,6 +65,18 @@ export interface ToolResult {
   details?: unknown;
 }
 
+/** Asked by an extension of the external engine, which waits for the answer. */
+export interface Question {
+  id: string;
+  method: string;
+  title?: string;
+  message?: string;
+  options?: string[];
+  placeholder?: string;
+  /** What the answer begins with. */
+  value?: string;
+}
+
 export type AgentEvent =
   | { type: 'connected'; isStreaming: boolean }
   | { type: 'resync' }
@@ -80,7 +92,13 @@ export type AgentEvent =
   | { type: 'queue_update'; steering: string[]; followUp: string[] }
   | { type: 'prompt_error'; errorMessage: string }
   | { type: 'agent_settled' | 'prompt_done'; aborted: boolean }
-  | { type: 'session_info_changed'; name: string };
+  | { type: 'session_info_changed'; name: string }
+  | ({ type: 'extension_ui_request' } & Question)
+  | { type: 'extension_ui_closed'; id: string }
+  | { type: 'session_shutdown' };
+
+/** Who runs a session: the external engine program, or corvid itself. */
+export type Backend = 'rpc' | 'quick';
 
 export interface ModelName {
   provider: string;

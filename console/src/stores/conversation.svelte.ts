@@ -1,7 +1,7 @@
 // One session: its transcript, its agent, and what is asked of both.
 import { api, words } from '../api/client';
 import { stream } from '../api/stream';
-import type { AgentEvent, AgentState, Message } from '../api/types';
+import type { AgentEvent, AgentState, Message, Question } from '../api/types';
 import { Branches, endOf, type Place } from './branches.svelte';
 import { sessions } from './sessions.svelte';
 import { textOf, Transcript, type Entry } from './transcript.svelte';
@@ -10,6 +10,8 @@ export interface Image {
   data: string;
   mimeType: string;
 }
+
+const answerable = ['select', 'confirm', 'input', 'editor', 'custom'];
 
 /** What a person wrote. */
 export interface Draft {
@@ -28,6 +30,7 @@ export class Conversation {
   /** The session belongs to an engine that doesn't answer. */
   needsOtherBackend = $state(false);
   retry = $state.raw<Extract<AgentEvent, { type: 'retry_scheduled' }> | null>(null);
+  questions = $state.raw<Question[]>([]);
   queue = $state.raw<{ steering: string[]; followUp: string[] }>({ steering: [], followUp: [] });
   /** What the person folded or unfolded: it outlives the elements, which exist only while they are in sight. */
   unfolded = $state<Record<string, boolean>>({});
@@ -164,6 +167,8 @@ export class Conversation {
     this.showGrowing();
     switch (event.type) {
       case 'connected':
+        // Those that are still open follow.
+        this.questions = [];
         this.setRunning(event.isStreaming);
         break;
       case 'resync':
@@ -210,6 +215,7 @@ export class Conversation {
         this.sending = [];
         break;
       case 'prompt_done':
+        this.questions = [];
         if (event.aborted) this.error = '';
         this.setRunning(false);
         void this.read();
@@ -217,6 +223,18 @@ export class Conversation {
         break;
       case 'session_info_changed':
         void sessions.refresh();
+        break;
+      case 'extension_ui_request':
+        this.forgetQuestion(event.id);
+        if (answerable.includes(event.method)) this.questions = [...this.questions, event];
+        break;
+      case 'extension_ui_closed':
+        this.forgetQuestion(event.id);
+        break;
+      case 'session_shutdown':
+        // Asking for its state would start the engine again.
+        this.questions = [];
+        this.setRunning(false);
         break;
     }
   }
@@ -281,6 +299,15 @@ export class Conversation {
       this.sending = this.sending.filter((other) => other !== draft);
       throw error;
     }
+  }
+
+  private forgetQuestion(id: string): void {
+    this.questions = this.questions.filter((question) => question.id !== id);
+  }
+
+  async answer({ id }: Question, members: object): Promise<void> {
+    await this.command('extension_ui_response', { id, ...members });
+    this.forgetQuestion(id);
   }
 
   async stop(): Promise<void> {

@@ -1,4 +1,5 @@
-// Language and colours, kept in this browser.
+// Language, colours and who runs new sessions, kept in this browser.
+import type { Backend } from '../api/types';
 import { texts, type TextKey } from '../texts';
 
 export const locales = { en: 'English', 'zh-CN': '简体中文', 'zh-TW': '繁體中文' } as const;
@@ -16,6 +17,7 @@ function usualLocale(): Locale {
 const stored = localStorage.getItem('nimbo-locale');
 let locale = $state<Locale>(isLocale(stored) ? stored : usualLocale());
 let theme = $state<Theme>((localStorage.getItem('corvid-theme') as Theme | null) ?? 'system');
+let backend = $state<Backend>(localStorage.getItem('corvid-backend') === 'rpc' ? 'rpc' : 'quick');
 const systemDark = matchMedia('(prefers-color-scheme: dark)');
 
 function apply(): void {
@@ -42,6 +44,14 @@ export const preferences = {
     theme = value;
     localStorage.setItem('corvid-theme', value);
     apply();
+  },
+  /** Of new sessions. */
+  get backend() {
+    return backend;
+  },
+  set backend(value: Backend) {
+    backend = value;
+    localStorage.setItem('corvid-backend', value);
   },
 };
 

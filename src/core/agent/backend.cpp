@@ -12,6 +12,7 @@
 #include "harness/session/durable_store.h"
 #include "harness/session/entry_line.h"
 #include "tools/builtin_tool.h"
+#include "tools/inline_images.h"
 
 namespace corvid {
 namespace {
@@ -95,6 +96,7 @@ HarnessSettings NativeBackend::collect_settings(const SessionStorage& session, M
       .tools = std::move(tools),
       .active_tool_names = encode_tool_selection(active),
       .retry = user.retry,
+      .fit_images = fit_inline_images,
   };
 }
 

@@ -191,7 +191,7 @@ void SessionEvents::hold_back(MessageUpdateEvent update) {
 }
 
 void SessionEvents::send(SessionEvent event) {
-  if (const auto* agent_event = std::get_if<AgentEvent>(&event)) ongoing_.take(*agent_event);
+  ongoing_.take(event);
   channel_.send(std::make_shared<const SessionEvent>(std::move(event)));
 }
 

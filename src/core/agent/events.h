@@ -16,8 +16,9 @@ namespace corvid {
 
 /// An event of a run, or one that is JSON from the start. It becomes JSON where someone reads it, so a
 /// session that nobody watches pays nothing.
-struct SessionEvent : std::variant<AgentEvent, SharedJson> {
+struct SessionEvent : OngoingEvents::Event {
   using variant::variant;
+  explicit SessionEvent(OngoingEvents::Event event) : variant(std::move(event)) {}
   Json to_json() const;
 };
 using SharedSessionEvent = std::shared_ptr<const SessionEvent>;

@@ -4,7 +4,14 @@
 
 namespace corvid {
 
-void OngoingEvents::take(const AgentEvent& event) {
+void OngoingEvents::take(const Event& event) {
+  if (const auto* own = std::get_if<AgentEvent>(&event))
+    take_own(*own);
+  else
+    take_json(std::get<SharedJson>(event));
+}
+
+void OngoingEvents::take_own(const AgentEvent& event) {
   const auto is_of = [](const auto& step) {
     return [&](const Tool& tool) { return tool.start.tool_call_id == step.tool_call_id; };
   };
@@ -28,13 +35,37 @@ void OngoingEvents::take(const AgentEvent& event) {
   }
 }
 
-std::vector<AgentEvent> OngoingEvents::list() const {
-  std::vector<AgentEvent> events;
+void OngoingEvents::take_json(const SharedJson& event) {
+  const std::string_view type = string_member(event, "type").value_or("");
+  const std::string call(string_member(event, "toolCallId").value_or(""));
+  const Json* message = find_member(event, "message");
+  const bool is_reply = message && string_member(*message, "role") == "assistant";
+  if (type == "message_update" || type == "message_start") {
+    if (is_reply) reply_event_ = event;
+  } else if (type == "message_end" || type == "retry_scheduled") {
+    reply_event_ = {};
+  } else if (type == "tool_execution_start") {
+    tool_events_[call] = {event};
+  } else if (type == "tool_execution_update") {
+    if (const auto tool = tool_events_.find(call); tool != tool_events_.end())
+      tool->second = {tool->second.front(), event};
+  } else if (type == "tool_execution_end") {
+    tool_events_.erase(call);
+  } else if (type == "agent_end" || type == "session_shutdown") {
+    *this = {};
+  }
+}
+
+std::vector<OngoingEvents::Event> OngoingEvents::list() const {
+  std::vector<Event> events;
   if (reply_) events.emplace_back(MessageStartEvent{std::make_shared<const AgentMessage>(*reply_)});
   for (const Tool& tool : tools_) {
     events.emplace_back(tool.start);
     if (tool.newest) events.emplace_back(*tool.newest);
   }
+  if (const Json* message = find_member(reply_event_, "message"))
+    events.emplace_back(SharedJson(Json{{"type", "message_start"}, {"message", *message}}));
+  for (const auto& [call, told] : tool_events_) events.insert(events.end(), told.begin(), told.end());
   return events;
 }
 

@@ -72,26 +72,28 @@ Result<> RpcSession::launch(ProcessCommand command) {
     return fail("start nimbo rpc: {} (program {}, cwd {})", child.error().message, command.program, here.cwd);
   child_ = *std::move(child);
   started_ = true;
-  identity_.with([](const Identity& identity) { return identity.events; })->begin_backend(event_room);
+  identity_.with(std::mem_fn(&Identity::events))->begin_backend(event_room);
   tasks_.start("engine output", [this] { read_to_end(); });
   return {};
 }
 
 void RpcSession::read_to_end() {
   const Result<int> exit_code = child_->wait(tasks_.token());
+  // Before anyone hears of it: a command that comes then gets another engine.
+  give_up();
   output_.finish();
   errors_.finish();
   if (exit_code)
     log_info(log_target, "the engine has ended", {{"session", place().id}, {"status", *exit_code}});
-  replies_.close({"nimbo rpc process exited"});
-  const bool cut_off = state_.with([](EngineState& state) {
-    const bool busy = state.busy;
-    state.end();
-    return busy;
-  });
-  if (cut_off && exit_code)
-    publish(JsonObject{{"type", "prompt_error"}, {"errorMessage", "nimbo rpc process exited"}});
-  publish(JsonObject{{"type", "session_shutdown"}});
+  const Error gone{"nimbo rpc process exited"};
+  replies_.close(gone);
+  // For watchers it is a run that failed, unless someone wanted the engine to end.
+  if (!dismissed_ && busy()) {
+    tell(JsonObject{{"type", "prompt_error"}, {"errorMessage", gone.message}});
+    tell(JsonObject{{"type", "agent_settled"}, {"aborted", false}});
+  }
+  state_.with(std::mem_fn(&EngineState::end));
+  tell(JsonObject{{"type", "session_shutdown"}});
   end();
 }
 
@@ -122,6 +124,11 @@ bool RpcSession::wait_until_settled() {
 }
 
 void RpcSession::stop() {
+  dismissed_ = true;
+  give_up();
+}
+
+void RpcSession::give_up() {
   tasks_.cancel();
   const std::lock_guard lock(life_mutex_);
   life_changed_.notify_all();
@@ -175,8 +182,8 @@ Result<> RpcSession::send(const Json& line) {
 Result<> RpcSession::write_line(const Json& line) {
   if (!started_ || over()) return fail("nimbo RPC stdin is closed");
   auto written = child_->write(write_json(line) + "\n", tasks_.token(), around_.patience);
-  // It will never read again: a line that was cut off is the last one.
-  if (!written && written.error().kind == ErrorKind::timed_out) stop();
+  // It doesn't hear us any more, and never will.
+  if (!written) give_up();
   return written;
 }
 
@@ -187,9 +194,14 @@ void RpcSession::take_line(std::string_view line) {
   if (!json) return;
   touch();
   if (string_member(*json, "type") == "response") return take_response(*json);
-  if (auto first = state_.with([&](EngineState& state) { return state.take_event(*json); }))
-    publish(*std::move(first));
-  publish(*std::move(json));
+  tell(*std::move(json));
+}
+
+void RpcSession::tell(Json event) {
+  const auto events = identity_.with(std::mem_fn(&Identity::events));
+  if (auto first = state_.with([&](EngineState& state) { return state.take_event(event); }))
+    events->publish(SharedJson(*std::move(first)));
+  events->publish(SharedJson(std::move(event)));
 }
 
 void RpcSession::take_response(const Json& response) {
@@ -223,26 +235,22 @@ void RpcSession::follow(const Json& report) {
   });
   if (old_id == *id) return;
   // Whoever watches the old session sees that nothing works there any more.
+  if (busy()) events->publish(SharedJson(Json{{"type", "prompt_done"}, {"aborted", true}}));
   events->publish(SharedJson(Json{{"type", "session_shutdown"}}));
-  identity_.with([](const Identity& identity) { return identity.events; })->begin_backend(event_room);
+  identity_.with(std::mem_fn(&Identity::events))->begin_backend(event_room);
   around_.on_move(old_id, std::string(*id));
 }
 
-void RpcSession::publish(Json event) const {
-  identity_.with([](const Identity& identity) { return identity.events; })
-      ->publish(SharedJson(std::move(event)));
-}
-
 SessionPlace RpcSession::place() const {
-  return identity_.with([](const Identity& identity) { return identity.place; });
+  return identity_.with(std::mem_fn(&Identity::place));
 }
 
 Json RpcSession::state() const {
-  return state_.with([](const EngineState& state) { return state.value; });
+  return state_.with(std::mem_fn(&EngineState::value));
 }
 
 bool RpcSession::busy() const {
-  return state_.with([](const EngineState& state) { return state.busy; });
+  return state_.with(std::mem_fn(&EngineState::busy));
 }
 
 std::map<std::string, Json> RpcSession::questions() const {

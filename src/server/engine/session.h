@@ -99,6 +99,7 @@ class RpcSession {
   Result<> launch(ProcessCommand command);
   Result<Json> ask(Json command, std::string question);
   Result<> write_line(const Json& line);
+  void give_up();
   std::string system_prompt();
 
   // In the thread that reads the engine's output.
@@ -106,7 +107,7 @@ class RpcSession {
   void take_line(std::string_view line);
   void take_response(const Json& response);
   void follow(const Json& report);
-  void publish(Json event) const;
+  void tell(Json event);
   void end();
 
   const Surroundings around_;
@@ -125,6 +126,7 @@ class RpcSession {
   LineSplitter output_;
   LineSplitter errors_;
 
+  std::atomic<bool> dismissed_ = false;
   mutable std::mutex life_mutex_;
   std::condition_variable life_changed_;
   Life life_;

@@ -38,9 +38,9 @@ class AgentEventSource final : public ChannelSource {
     std::vector<Item> items;
     items.push_back(
         {.payload = connected_event(engine ? engine->busy() : session && session->running(), question_ids)});
-    for (const auto& [id, question] : questions) items.push_back({.payload = write_json(question)});
-    for (const AgentEvent& event : ongoing_.with(std::mem_fn(&OngoingEvents::list)))
+    for (const OngoingEvents::Event& event : ongoing_.with(std::mem_fn(&OngoingEvents::list)))
       items.push_back({.payload = write_json(SessionEvent(event).to_json())});
+    for (const auto& [id, question] : questions) items.push_back({.payload = write_json(question)});
     return items;
   }
 
@@ -52,8 +52,7 @@ class AgentEventSource final : public ChannelSource {
         continue;
       }
       // Before it is published: who joins in between is told twice rather than never.
-      if (const auto* agent_event = std::get_if<AgentEvent>(event->get()))
-        ongoing_.with([&](OngoingEvents& ongoing) { ongoing.take(*agent_event); });
+      ongoing_.with([&](OngoingEvents& ongoing) { ongoing.take(**event); });
       Json json = (*event)->to_json();
       const AgentMessage* message = finished_message(**event);
       if (message && std::holds_alternative<AssistantMessage>(*message)) add_notices(json, *message);

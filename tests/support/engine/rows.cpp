@@ -35,13 +35,13 @@ Json set_session_name(Engine& engine, const Json& command) {
   return {{"name", command.at("name")}};
 }
 
-Json copy_session(Engine& engine, const Json&) {
-  engine.session.open_new(true);
+Json copy_session(Engine& engine, const Json& command) {
+  engine.session.open_copy(string_member(command, "entryId").value_or(""));
   return {{"cancelled", false}};
 }
 
 Json begin_session(Engine& engine, const Json&) {
-  engine.session.open_new(false);
+  engine.session.open_new();
   return {{"cancelled", false}};
 }
 

@@ -8,10 +8,22 @@
 namespace corvid::test {
 namespace {
 
-// The lines behind the header.
-std::string read_entries(const std::string& file) {
-  const std::string text = read_file(file).value();
-  return text.substr(std::min(text.find('\n'), text.size() - 1) + 1);
+struct Line {
+  std::string text;
+  Json entry;
+};
+
+// What stands behind the header.
+std::vector<Line> read_entries(const std::string& file) {
+  std::vector<Line> entries;
+  LineSplitter lines([&](std::string_view line) {
+    auto entry = parse_json(line);
+    if (entry && string_member(*entry, "type") != "session")
+      entries.push_back({std::string(line) + "\n", *std::move(entry)});
+  });
+  lines.add(read_file(file).value());
+  lines.finish();
+  return entries;
 }
 
 Json member(const Json& json, std::string_view key) {
@@ -36,20 +48,27 @@ void EngineSession::Open::take(const Json& entry) {
 
 void EngineSession::open(const std::string& file) {
   Open open{.file = file, .header = read_session_header(file).value()};
-  LineSplitter lines([&](std::string_view line) {
-    if (const auto entry = parse_json(line)) open.take(*entry);
-  });
-  lines.add(read_entries(file));
-  lines.finish();
+  for (const Line& line : read_entries(file)) open.take(line.entry);
   open_.with([&](Open& held) { held = std::move(open); });
 }
 
-void EngineSession::open_new(bool copied) {
+void EngineSession::open_new() {
+  create_and_open({});
+}
+
+void EngineSession::open_copy(std::string_view last_entry) {
+  const std::string source(state().at("sessionFile").as_string());
+  std::string lines;
+  for (const Line& line : read_entries(source)) {
+    lines += line.text;
+    if (string_member(line.entry, "id") == last_entry) break;
+  }
+  create_and_open({.parent_session = source, .lines = lines});
+}
+
+void EngineSession::create_and_open(NewSessionFile session) {
   const Open old = open_.with([](const Open& open) { return open; });
-  NewSessionFile session{.cwd = old.header.cwd};
-  const std::string entries = copied ? read_entries(old.file) : "";
-  if (copied) session.parent_session = old.file;
-  session.lines = entries;
+  session.cwd = old.header.cwd;
   open(create_session_file(parent_path(parent_path(old.file)), session).value());
 }
 

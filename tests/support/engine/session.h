@@ -17,8 +17,10 @@ class EngineSession {
 
   /// Goes on in another conversation.
   void open(const std::string& file);
-  /// Goes on in a new one with the same folder, which has all entries of this one or none.
-  void open_new(bool copied);
+  /// Goes on in a new one with the same folder.
+  void open_new();
+  /// Goes on in a copy of this one, which ends with that entry if it is here.
+  void open_copy(std::string_view last_entry);
 
   void add_entry(std::string_view type, JsonObject members);
   void add_message(const Json& message) { add_entry("message", {{"message", message}}); }
@@ -35,6 +37,8 @@ class EngineSession {
   std::atomic<bool> streaming = false;
 
  private:
+  void create_and_open(NewSessionFile session);
+
   struct Open {
     std::string file;
     SessionHeader header;
