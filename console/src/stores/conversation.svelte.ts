@@ -152,6 +152,7 @@ export class Conversation {
 
   private setRunning(isRunning: boolean): void {
     this.isRunning = isRunning;
+    sessions.setRunning(this.id, isRunning);
     if (isRunning) return;
     this.retry = null;
     this.transcript.settle();

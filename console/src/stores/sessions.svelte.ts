@@ -56,7 +56,12 @@ class SessionStore {
   /** Shows a new session at once. */
   add(id: string, cwd: string, firstMessage: string): void {
     this.list = [{ id, cwd, firstMessage, modified: new Date().toISOString() }, ...this.list];
-    this.running = new Set([...this.running, id]);
+  }
+
+  /** What the open session's stream tells comes before anyone asks. */
+  setRunning(id: string, isRunning: boolean): void {
+    if (this.running.has(id) === isRunning) return;
+    this.running = new Set(isRunning ? [...this.running, id] : [...this.running].filter((other) => other !== id));
   }
 
   async rename(id: string, name: string): Promise<void> {
