@@ -219,6 +219,18 @@ TEST(Engine, MaySayWhateverItLikes) {
   page.event("session_shutdown");
 }
 
+TEST(Engine, BeginsWithTheChosenModelOrNotAtAll) {
+  const EngineWorkshop workshop;
+  workshop.tell(R"({"at": "set_model", "do": [{"answer": {"success": false, "error": "No such model"}}]})");
+  const Program program(workshop.program());
+  const Answer refused = program.post("/api/agent/new", {{"cwd", workshop.folder / "project"},
+                                                         {"provider", "a"},
+                                                         {"modelId", "b"},
+                                                         {"message", "Who are you?"}});
+  EXPECT_EQ(refused.body, R"({"error":"No such model"})");
+  EXPECT_EQ(program.get("/api/agent/debug").json().at("nimboRpc"), Json(JsonArray()));
+}
+
 TEST(Engine, LeavesNothingRunning) {
   // The program's end looks for processes that it has left.
   const EngineWorkshop workshop;
