@@ -8,6 +8,7 @@
 #include "os/child_guard.h"
 #include "os/env_text.h"
 #include "os/ip_address.h"
+#include "os/memory.h"
 #include "os/process.h"
 #include "os/signals.h"
 #include "server/app.h"
@@ -139,6 +140,7 @@ int main(int argument_count, char** arguments) {
   const auto cli = server::parse_cli_options(argument_count, arguments);
   if (const int* status = std::get_if<int>(&cli)) return *status;
   ignore_write_signals();
+  return_large_blocks();
   set_log_filter(env_text("CORVID_LOG").value_or("corvid=info,http=warn"));
   // It may change our environment, which no thread may read meanwhile.
   server::discover_nimbo_runtime();

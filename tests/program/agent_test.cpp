@@ -98,6 +98,7 @@ TEST(Agent, AnswersWhatIsAskedMeanwhile) {
   page.subscribe("agent:" + session);
   program.post(url, prompt("First?"));
   page.event("message_update");
+  EXPECT_EQ(program.get("/api/health").json().at("sessions"), 1);
   EXPECT_THAT(program.post(url, prompt("Second?")).body, HasSubstr(R"("queued":true)"));
   EXPECT_THAT(write_json(page.event("queue_update")), HasSubstr("Second?"));
   gate.open();

@@ -94,6 +94,7 @@ void RpcSession::read_to_end() {
   }
   state_.with(std::mem_fn(&EngineState::end));
   tell(JsonObject{{"type", "session_shutdown"}});
+  identity_.with(std::mem_fn(&Identity::events))->end_backend();
   end();
 }
 
@@ -237,6 +238,7 @@ void RpcSession::follow(const Json& report) {
   // Whoever watches the old session sees that nothing works there any more.
   if (busy()) events->publish(SharedJson(Json{{"type", "prompt_done"}, {"aborted", true}}));
   events->publish(SharedJson(Json{{"type", "session_shutdown"}}));
+  events->end_backend();
   identity_.with(std::mem_fn(&Identity::events))->begin_backend(event_room);
   around_.on_move(old_id, std::string(*id));
 }

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <stdexcept>
 
 #include "support/engine/engine.h"
 
@@ -133,8 +134,13 @@ void write_errors(Engine&, const Scene&, const Json& size) {
     std::fprintf(stderr, "%s\n", line.c_str());
 }
 
+EngineRun& run_of(const Scene& scene) {
+  if (!scene.run) throw std::runtime_error("only a prompt has a run");
+  return *scene.run;
+}
+
 void finish_call(Engine& engine, const Scene& scene, const Json& result) {
-  scene.run->finish_call(text_of(result));
+  run_of(scene).finish_call(text_of(result));
   engine.steer(*scene.run);
 }
 
@@ -156,12 +162,13 @@ constexpr struct {
                   const Json& members) { engine.answer(scene, members.as_object()); }},
     {"wait", [](Engine& engine, const Scene& scene,
                 const Json& name) { engine.script.wait_for(text_of(name), scene.cancel); }},
-    {"say", [](Engine&, const Scene& scene, const Json& text) { scene.run->write("text", text_of(text)); }},
+    {"say",
+     [](Engine&, const Scene& scene, const Json& text) { run_of(scene).write("text", text_of(text)); }},
     {"think",
-     [](Engine&, const Scene& scene, const Json& text) { scene.run->write("thinking", text_of(text)); }},
-    {"more", [](Engine&, const Scene& scene, const Json& text) { scene.run->write_more(text_of(text)); }},
+     [](Engine&, const Scene& scene, const Json& text) { run_of(scene).write("thinking", text_of(text)); }},
+    {"more", [](Engine&, const Scene& scene, const Json& text) { run_of(scene).write_more(text_of(text)); }},
     {"call", [](Engine&, const Scene& scene,
-                const Json& call) { scene.run->call(text_of(call.at("tool")), call.at("arguments")); }},
+                const Json& call) { run_of(scene).call(text_of(call.at("tool")), call.at("arguments")); }},
     {"result", finish_call},
     {"ask", [](Engine& engine, const Scene& scene,
                const Json& request) { engine.ask_user(request.as_object(), scene.cancel); }},
@@ -178,7 +185,7 @@ constexpr struct {
 };
 
 void reply_to_prompt(Engine& engine, const Scene& scene) {
-  const std::string before = engine.session.last_text();
+  const std::string last = engine.session.last_text(), before = last.substr(0, last.find('\n'));
   engine.answer(scene, {{"data", {{"queued", false}}}});
   scene.run->write("text", "You said: " + text_of(scene.command.at("message")));
   if (!before.empty()) scene.run->write_more("\n\nBefore that came: " + before);
