@@ -83,6 +83,11 @@ export const texts = {
   sessionTools: ['Tools', '工具', '工具'],
 
   edit: ['Edit', '编辑', '編輯'],
+  waitForEnd: [
+    'The agent is working. Stop it first, or wait for its answer.',
+    '代理正在工作。请先停止它，或等待它的回答。',
+    '代理正在工作。請先停止它，或等待它的回答。',
+  ],
   goOnHere: ['Go on from here', '从此处继续', '從此處繼續'],
   forkHere: ['New session from here', '从此处新建会话', '從此處新增工作階段'],
   branches: ['Branches', '分支', '分支'],
@@ -152,6 +157,7 @@ export const texts = {
   serverAddress: ['Address', '地址', '位址'],
   findModels: ['Find models', '查找模型', '尋找模型'],
   useModels: ['Test and use', '测试并使用', '測試並使用'],
+  saveAnyway: ['Save anyway', '仍然保存', '仍要儲存'],
   noAnswer: ["The model didn't answer: {0}", '模型没有回应：{0}', '模型沒有回應：{0}'],
   noModelKey: [
     'The key is stored, but no model can be used with it yet.',

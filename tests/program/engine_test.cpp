@@ -151,6 +151,10 @@ TEST(Engine, MovesToAnotherSessionWhileClientsWatch) {
   program.post("/api/agent/" + old, prompt("Three."));
   hear(page, "You said: Three.\\n\\nBefore that came: You said: One.");
   EXPECT_EQ(workshop.engines().size(), 2);
+
+  const Json copy = program.post("/api/sessions/" + id + "/fork", JsonObject()).json();
+  EXPECT_NE(copy.at("sessionId"), Json(id));
+  EXPECT_EQ(copy.at("session").at("relation").at("originSessionId"), Json(id));
 }
 
 TEST(Engine, AsksTheUserUntilSomeoneAnswers) {

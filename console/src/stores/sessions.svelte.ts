@@ -1,5 +1,5 @@
 // The sessions at the side.
-import { api, words } from '../api/client';
+import { api, ApiError, words } from '../api/client';
 import type { SessionInfo, SessionMarks } from '../api/types';
 
 class SessionStore {
@@ -25,6 +25,7 @@ class SessionStore {
     try {
       const isFirst = this.readAt === 0;
       const [now] = await Promise.all([api.running(), isFirst && this.refresh()]);
+      if (!isFirst) this.error = '';
       this.running = new Set(now.runningSessionIds);
       this.waiting = new Set(now.awaitingInputSessionIds);
       const version = `${now.sessionListVersion} ${now.sessionUiStateRevision}`;
@@ -32,7 +33,7 @@ class SessionStore {
       if (!isFirst && (version !== this.version || Date.now() - this.readAt > 60_000)) await this.refresh();
       this.version = version;
     } catch (error) {
-      this.error = words(error);
+      this.fail(error);
     }
     this.timer = setTimeout(() => void this.look(), 4000);
   }
@@ -45,8 +46,13 @@ class SessionStore {
       // The list is useful without its pins.
       this.marks = await api.marks().catch(() => this.marks);
     } catch (error) {
-      this.error = words(error);
+      this.fail(error);
     }
+  }
+
+  private fail(error: unknown): void {
+    // That the server can't be reached is told for the whole page.
+    if (error instanceof ApiError) this.error = words(error);
   }
 
   find(id: string): SessionInfo | undefined {
@@ -56,7 +62,12 @@ class SessionStore {
   /** Shows a new session at once. */
   add(id: string, cwd: string, firstMessage: string): void {
     this.list = [{ id, cwd, firstMessage, modified: new Date().toISOString() }, ...this.list];
-    this.running = new Set([...this.running, id]);
+  }
+
+  /** What the open session's stream tells comes before anyone asks. */
+  setRunning(id: string, isRunning: boolean): void {
+    if (this.running.has(id) === isRunning) return;
+    this.running = new Set(isRunning ? [...this.running, id] : [...this.running].filter((other) => other !== id));
   }
 
   async rename(id: string, name: string): Promise<void> {
