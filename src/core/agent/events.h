@@ -30,6 +30,7 @@ class SessionEvents {
 
   /// A backend begins to publish here. `room` is how many events are kept.
   void begin_backend(size_t room = usual_room);
+  void set_room(size_t events) { channel_.set_capacity(events); }
   /// It has published its last event.
   void end_backend();
 
