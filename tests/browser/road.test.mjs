@@ -31,6 +31,8 @@ test('a folder, a prompt, a tool, a stop, a restart and a reload', async (t) => 
   await ask('/script', { parts: [{ say: 'This takes long. '.repeat(9) }, { silence: true }] });
   await say('Go on');
   await see('This takes long');
+  await page.reload();
+  await see('This takes long');
   await page.keyboard.press('Escape');
   await see('Stopped.');
 
