@@ -14,8 +14,14 @@ test('a folder, a prompt, a tool, a stop, a restart and a reload', async (t) => 
   await page.getByLabel('Folder').fill(project);
   const live = '<img src=x onerror="throw Error(1)">';
   await ask('/script', [
-    { parts: [{ say: `A **note** with this text in it: ${live}, and more` }, { wait: 'half' }, { more: ' follows.' },
-              { call: 'write', arguments: { path: 'note.txt', content: 'first\nsecond\n' } }] },
+    {
+      parts: [
+        { say: `A **note** with this text in it: ${live}, and more` },
+        { wait: 'half' },
+        { more: ' follows.' },
+        { call: 'write', arguments: { path: 'note.txt', content: 'first\nsecond\n' } },
+      ],
+    },
     { parts: [{ say: 'It is written.' }] },
   ]);
   await say(`Write a note ${live}`);
