@@ -119,6 +119,7 @@ export const texts = {
   done: ['Done', '完成', '完成'],
   failed: ['Failed', '失败', '失敗'],
   interrupted: ['Interrupted', '已中断', '已中斷'],
+  wholeOutput: ['Download all of the output', '下载全部输出', '下載全部輸出'],
   showAll: ['Show all', '显示全部', '顯示全部'],
   showMore: ['{0} more', '另外 {0} 个', '另外 {0} 個'],
   showLess: ['Show less', '收起', '收起'],

@@ -93,6 +93,9 @@ export const api = {
   command: <T>(id: string, command: { type: string; [key: string]: unknown }) =>
     request<{ data: T }>('POST', agent(id), command).then((answer) => answer.data),
 
+  /** An address, for a download. */
+  wholeOutput: (id: string, path: string) => `${agent(id)}/bash-output?download=1&path=${part(path)}`,
+
   running: () => request<RunningSessions>('GET', '/api/agent/running'),
   sessions: () => request<{ sessions: SessionInfo[] }>('GET', '/api/sessions?details=1'),
   context: (id: string, { leafId, before, tail = 50 }: { leafId?: string | null; before?: string; tail?: number }) =>
