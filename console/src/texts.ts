@@ -176,6 +176,7 @@ export const texts = {
   addServer: ['Add a server', '添加服务器', '新增伺服器'],
   protocol: ['Protocol', '协议', '協定'],
   models: ['Models', '模型', '模型'],
+  details: ['Details', '详细信息', '詳細資訊'],
   shownName: ['Shown as', '显示名称', '顯示名稱'],
   contextWindow: ['Context window, in tokens', '上下文窗口（词元）', '上下文視窗（詞元）'],
   readsImages: ['Reads images', '可读取图片', '可讀取圖片'],

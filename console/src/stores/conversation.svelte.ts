@@ -52,6 +52,7 @@ export class Conversation {
   private growing: Message | null = null;
   private frame: number | null = null;
   private isReadingOlder = false;
+  private changing: Promise<unknown> = Promise.resolve();
   private hasNewBranches = true;
   /** How often the stream has told of these. */
   private readonly told = { runs: 0, queues: 0 };
@@ -301,6 +302,7 @@ export class Conversation {
       this.sending = [...this.sending, draft];
     }
     try {
+      await this.changing;
       if (place !== null) {
         await this.command('navigate_tree', { targetId: place });
         this.hasNewBranches = true;
@@ -342,8 +344,11 @@ export class Conversation {
     return { text: texts.join('\n\n'), images };
   }
 
+  /** The next message waits for it: it is meant for the model and the tools that were chosen before. */
   async change(type: string, members: object): Promise<void> {
-    await this.command(type, members);
+    const change = this.command(type, members);
+    this.changing = Promise.allSettled([this.changing, change]);
+    await change;
     await this.readState();
   }
 
