@@ -123,6 +123,7 @@ export const texts = {
   showAll: ['Show all', '显示全部', '顯示全部'],
   showMore: ['{0} more', '另外 {0} 个', '另外 {0} 個'],
   showLess: ['Show less', '收起', '收起'],
+  oneLine: ['1 line', '1 行', '1 行'],
   lines: ['{0} lines', '{0} 行', '{0} 行'],
 
   noSessions: ['Your sessions will be listed here.', '你的会话会列在这里。', '你的工作階段會列在這裡。'],

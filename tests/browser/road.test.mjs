@@ -40,14 +40,19 @@ test('an answer that streams and writes a file, then is steered, stopped, and re
   ]);
   await say('How long is it?');
   await see('I look at it in feet.');
+  const tab = await page.context().newPage();
+  await tab.goto(page.url());
+  await tab.getByText('I look at it in feet.').waitFor();
   await page.setViewportSize({ width: 390, height: 844 });
   await say('Use metres' + ', as we always do'.repeat(9));
   await page.getByRole('group', { name: 'Waiting to be read' }).getByText('Use metres').waitFor();
   const { x, width } = await page.getByRole('button', { name: 'Take back' }).boundingBox();
   assert(x + width < 390, 'A long message leaves the buttons in sight, also on a phone');
   await ask('/open/steered');
-  await see('Two metres, then.');
-  await page.getByRole('article', { name: 'You' }).getByText('Use metres').waitFor();
+  for (const each of [page, tab]) {
+    await each.getByText('Two metres, then.').waitFor();
+    await each.getByRole('article', { name: 'You' }).getByText('Use metres').waitFor();
+  }
   assert.match(JSON.stringify((await bench.requests()).at(-1).body.messages.at(-1)), /Use metres/);
 
   await ask('/script', { parts: [{ say: 'This takes long. '.repeat(9) }, { silence: true }] });
@@ -102,11 +107,12 @@ test('a session gets another model and a name, is copied, and found by its words
   const search = page.getByRole('searchbox', { name: 'Search' });
   await search.fill('wren');
   await sessions.locator('mark', { hasText: 'wren' }).nth(1).waitFor();
-  await search.fill('heron');
-  await sessions.getByRole('link', { name: 'The heron is grey.' }).waitFor();
   await page.goto(original);
   await see('The crane is tall.');
   assert.equal(await page.getByText('The heron is grey.').count(), 0);
+  await search.fill('heron');
+  await sessions.getByRole('link', { name: 'The heron is grey.' }).click();
+  await page.getByRole('article', { name: 'Agent' }).getByText('The heron is grey.').waitFor();
   await page.getByRole('link', { name: 'New session' }).click();
   await page.getByLabel('Folder').waitFor();
   assert.equal(await bench.message.inputValue(), '', 'What was sent is no draft any more');

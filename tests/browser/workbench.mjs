@@ -68,7 +68,7 @@ export async function openWorkbench({ isNew = false, prepare, options = [], envi
   let corvid = await startCorvid('0');
   const address = corvid.said;
   const browser = await chromium.launch({ executablePath: findChromium() });
-  const page = await browser.newPage({ locale: 'en' });
+  const page = await (await browser.newContext({ locale: 'en' })).newPage();
   page.setDefaultTimeout(patience);
   const faults = [];
   page.on('pageerror', (error) => faults.push(error.message));
