@@ -1,6 +1,7 @@
 #include "core/agent/session_records.h"
 
 #include "core/json_file.h"
+#include "core/tool_list.h"
 #include "harness/session_reader.h"
 
 namespace corvid {
@@ -50,12 +51,7 @@ std::optional<std::vector<std::string>> read_tool_selection(const SessionStorage
     if (const auto* chosen = entry->as<ActiveToolsEntry>()) return chosen->active_tool_names;
     const auto* custom = entry->as<CustomEntry>();
     if (!custom || custom->custom_type != tools_entry || !custom->data) continue;
-    const Json& data = **custom->data;
-    const Json* version = find_member(data, "version");
-    if (!version || *version != Json(1)) continue;
-    if (const Json* cleared = find_member(data, "cleared"); cleared && *cleared == Json(true))
-      return std::nullopt;
-    if (auto tools = text_elements(find_member(data, "tools"))) return tools;
+    if (const Json* choice = recorded_tool_choice(**custom->data)) return text_elements(choice);
   }
   return std::nullopt;
 }
