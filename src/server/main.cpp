@@ -7,6 +7,7 @@
 #include "http/server.h"
 #include "os/env_text.h"
 #include "os/ip_address.h"
+#include "os/memory.h"
 #include "os/process.h"
 #include "os/signals.h"
 #include "server/app.h"
@@ -133,6 +134,7 @@ int main(int argument_count, char** arguments) {
   using namespace corvid;
   const auto cli = server::parse_cli_options(argument_count, arguments);
   if (const int* status = std::get_if<int>(&cli)) return *status;
+  share_memory_pool();
   ignore_broken_pipes();
   set_log_filter(env_text("CORVID_LOG").value_or("corvid=info,http=warn"));
   return server::serve(std::get<server::Cli>(cli));
