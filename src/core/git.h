@@ -40,6 +40,8 @@ struct RepositoryLocation {
 RepositoryLocation locate_repository(const std::string& folder, const CancelToken& cancel);
 /// The same, up to a minute old.
 RepositoryLocation cached_repository_location(const std::string& folder, const CancelToken& cancel);
+/// What that answers without asking git.
+std::optional<RepositoryLocation> known_repository_location(const std::string& folder);
 /// For whoever adds or removes a worktree.
 void clear_repository_cache();
 
