@@ -4,6 +4,7 @@ import MarkdownIt from 'markdown-it';
 
 // Few pieces are quick to lay out, and small ones quick to draw again.
 const enough = 2000;
+const fenceMark = /^ {0,3}(`{3,}|~{3,})/;
 
 const markdown = new MarkdownIt({ html: false, linkify: true });
 const { escapeHtml } = markdown.utils;
@@ -15,48 +16,84 @@ markdown.renderer.rules.image = (tokens, index) => {
   return `<a href="${address}">${escapeHtml(token?.content || address)}</a>`;
 };
 
+// Its own way is a style attribute, which the page's policy forbids.
+for (const cell of ['th_open', 'td_open']) {
+  markdown.renderer.rules[cell] = (tokens, index, options, _, renderer) => {
+    const token = tokens[index];
+    const side = /text-align:(\w+)/.exec(String(token?.attrGet('style')))?.[1];
+    if (token && side) token.attrs = [['align', side]];
+    return renderer.renderToken(tokens, index, options);
+  };
+}
+
 DOMPurify.addHook('afterSanitizeAttributes', (node) => {
   if (node.tagName !== 'A') return;
   node.setAttribute('target', '_blank');
   node.setAttribute('rel', 'noopener noreferrer');
 });
 
-export function toHtml(text: string): string {
-  return DOMPurify.sanitize(markdown.render(text), {
+/** What was drawn lately: scrolling back and forth shows the same again. */
+const drawn = new Map<string, string>();
+
+export function toHtml(piece: Pick<Piece, 'text' | 'fence'>, isGrowing: boolean): string {
+  if (isGrowing) return draw(piece);
+  const key = `${piece.fence}\n${piece.text}`;
+  const html = drawn.get(key) ?? draw(piece);
+  drawn.delete(key);
+  drawn.set(key, html);
+  if (drawn.size > 200) drawn.delete(drawn.keys().next().value ?? '');
+  return html;
+}
+
+function draw({ text, fence }: Pick<Piece, 'text' | 'fence'>): string {
+  return DOMPurify.sanitize(markdown.render(fence ? `${fence}\n${text}` : text), {
     USE_PROFILES: { html: true },
     FORBID_TAGS: ['style', 'form', 'input', 'button', 'img'],
     FORBID_ATTR: ['style', 'id', 'name'],
   });
 }
 
+/** Part of a long text, which looks the same when it is drawn by itself. */
+export interface Piece {
+  /** Where in the text it begins. */
+  start: number;
+  text: string;
+  /** The first line of the code block that it begins within. */
+  fence: string;
+}
+
 /**
- * Cuts a long text into pieces that look the same when drawn one by one. While a text grows only its last
- * piece changes, so the cost of drawing doesn't grow with the text.
+ * Cuts a text into pieces, from where one of them began. While a text grows only its last piece changes, so the
+ * cost of drawing doesn't grow with the text. Code is cut only meanwhile: in the end it is one block.
  */
-export function cut(text: string): string[] {
+export function cut(text: string, isGrowing: boolean, from: Pick<Piece, 'start' | 'fence'> = { start: 0, fence: '' }): Piece[] {
+  let { start, fence } = from;
   // A link's address may stand anywhere in the text.
-  if (/^ {0,3}\[[^\]]+\]:/m.test(text)) return [text];
-  const pieces: string[] = [];
-  let start = 0;
-  let fence = '';
+  if (!isGrowing && /^ {0,3}\[[^\]]+\]:/m.test(text)) return [{ start, text, fence }];
+  const pieces: Piece[] = [];
+  const endPiece = (at: number, next: string) => {
+    pieces.push({ start, text: text.slice(start, at), fence });
+    start = at;
+    fence = next;
+  };
+  let code = fence;
   let afterBlank = false;
-  for (let at = 0; at < text.length; ) {
+  for (let at = start; at < text.length; ) {
     const end = text.indexOf('\n', at);
     const line = text.slice(at, end < 0 ? text.length : end);
-    const mark = /^ {0,3}(`{3,}|~{3,})/.exec(line)?.[1];
-    // An indented line or an item may belong to the list before it.
-    if (afterBlank && !fence && at - start > enough && /^(?![-+*] |\d+[.)] )\S/.test(line)) {
-      pieces.push(text.slice(start, at));
-      start = at;
-    }
-    if (fence) {
-      if (mark?.startsWith(fence) && line.trim() === mark) fence = '';
-    } else if (mark) {
-      fence = mark;
+    const isLong = at - start > enough;
+    const mark = fenceMark.exec(line)?.[1];
+    if (code) {
+      if (isLong && isGrowing) endPiece(at, code);
+      if (mark && line.trim() === mark && mark.startsWith(fenceMark.exec(code)?.[1] ?? '')) code = '';
+    } else {
+      // An indented line or an item may belong to the list before it.
+      if (isLong && afterBlank && /^(?![-+*] |\d+[.)] )\S/.test(line)) endPiece(at, '');
+      if (mark) code = line;
     }
     afterBlank = line.trim() === '';
     at = end < 0 ? text.length : end + 1;
   }
-  pieces.push(text.slice(start));
+  endPiece(text.length, '');
   return pieces;
 }

@@ -73,7 +73,7 @@ struct AssistantMessage {
   std::optional<std::string> response_id;
   Usage usage;
   StopReason stop_reason = StopReason::pending;
-  std::optional<DeferredHandle> deferred;
+  std::optional<DeferredHandle> deferred;  // where to ask for the reply, or where this one was asked for
   std::optional<std::string> error_message;
   std::optional<std::string> raw_stop_reason;  // in the service's own words
   std::optional<bool> end_turn;

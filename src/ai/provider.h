@@ -40,7 +40,6 @@ struct StreamOptions {
   std::optional<uint32_t> max_retries;
   std::chrono::milliseconds request_timeout = std::chrono::minutes(10);     // until the reply begins
   std::chrono::milliseconds stream_idle_timeout = std::chrono::minutes(5);  // between pieces; 0: none
-  std::optional<std::chrono::milliseconds> max_retry_delay;
   CancelToken cancel;
   CacheRetention cache_retention = CacheRetention::short_;
   std::optional<ThinkingLevel> reasoning;  // lowered to what the model supports
@@ -51,7 +50,6 @@ struct StreamSettings {
   std::optional<std::chrono::milliseconds> request_timeout;
   std::optional<std::chrono::milliseconds> stream_idle_timeout;
   std::optional<uint32_t> max_retries;
-  std::optional<std::chrono::milliseconds> max_retry_delay;
   std::optional<CacheRetention> cache_retention;
   std::optional<ThinkingBudgets> thinking_budgets;  // replace all others
   http::Headers headers;                            // each replaces those of its name

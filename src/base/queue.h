@@ -112,6 +112,8 @@ class OneShot {
                             const CancelToken& cancel = CancelToken::none()) const {
     return queue_->pop_for(timeout, cancel);
   }
+  /// Copies of one are equal.
+  bool operator==(const OneShot&) const = default;
 
  private:
   std::shared_ptr<Queue<T>> queue_;
@@ -161,7 +163,7 @@ class Broadcast {
   void send(T value) {
     std::lock_guard lock(shared_->mutex);
     if (shared_->closed) return;
-    if (shared_->items.size() == shared_->capacity) {
+    while (shared_->items.size() >= shared_->capacity) {
       shared_->items.pop_front();
       ++shared_->first;
     }
@@ -172,6 +174,12 @@ class Broadcast {
   Reader subscribe() const {
     std::lock_guard lock(shared_->mutex);
     return Reader(shared_, shared_->end());
+  }
+
+  /// Counts from the next value on.
+  void set_capacity(size_t capacity) {
+    std::lock_guard lock(shared_->mutex);
+    shared_->capacity = capacity;
   }
 
   /// Readers still get what was sent before.

@@ -1,23 +1,97 @@
 #include "base/text_finder.h"
 
+#include <re2/filtered_re2.h>
 #include <re2/re2.h>
 
-namespace corvid {
+#include "base/text.h"
 
-TextFinder::TextFinder(std::string_view text) {
+namespace corvid {
+namespace {
+
+RE2::Options usual_options() {
   RE2::Options options;
-  options.set_literal(true);
-  options.set_case_sensitive(false);
   options.set_log_errors(false);
-  expression_ = std::make_shared<RE2>(re2::StringPiece(text.data(), text.size()), options);
+  options.set_max_mem(64 << 20);
+  return options;
 }
 
-std::optional<TextRange> TextFinder::find(std::string_view text) const {
+/// Texts in lower case, one of which is in whatever the expression matches. Empty when none are known, or
+/// too many to be of use.
+std::vector<std::string> required_texts(const std::string& expression, const RE2::Options& options) {
+  re2::FilteredRE2 filter(3);
+  int id = 0;
+  if (filter.Add(expression, options, &id) != RE2::NoError) return {};
+  std::vector<std::string> texts;
+  filter.Compile(&texts);
+  if (texts.size() > 4) return {};
+  // Some may be needed for every match: then one of these is enough.
+  std::string longest;
+  for (size_t i = 0; i < texts.size(); ++i) {
+    std::vector<int> others, matching;
+    for (size_t j = 0; j < texts.size(); ++j)
+      if (j != i) others.push_back(static_cast<int>(j));
+    filter.AllPotentials(others, &matching);
+    if (matching.empty() && texts[i].size() > longest.size()) longest = texts[i];
+  }
+  return longest.empty() ? texts : std::vector{longest};
+}
+
+std::optional<TextRange> find_with(const RE2& expression, std::string_view text, size_t from, size_t to) {
   re2::StringPiece found;
-  if (!expression_->Match({text.data(), text.size()}, 0, text.size(), RE2::UNANCHORED, &found, 1))
+  if (!expression.Match({text.data(), text.size()}, from, to, RE2::UNANCHORED, &found, 1))
     return std::nullopt;
   const auto begin = static_cast<size_t>(found.data() - text.data());
   return TextRange{begin, begin + found.size()};
+}
+
+}  // namespace
+
+TextFinder::TextFinder(std::string_view text) {
+  RE2::Options options = usual_options();
+  options.set_literal(true);
+  options.set_case_sensitive(false);
+  expression_ = std::make_shared<RE2>(re2::StringPiece(text.data(), text.size()), options);
+}
+
+Result<TextFinder> TextFinder::for_lines(std::string_view pattern, const LinePatternOptions& line_options) {
+  if (!is_utf8(pattern)) return fail(ErrorKind::invalid, "invalid UTF-8");
+  const std::string expression =
+      line_options.literal ? RE2::QuoteMeta({pattern.data(), pattern.size()}) : std::string(pattern);
+  RE2::Options options = usual_options();
+  options.set_case_sensitive(!line_options.ignore_case);
+  options.set_never_nl(true);
+  auto alone = std::make_shared<const RE2>(expression, options);
+  if (!alone->ok()) return fail(ErrorKind::invalid, "{}", alone->error());
+
+  TextFinder finder(std::move(alone));
+  // Most expressions may run over many lines at once. In these the ends of the text stand for those of a
+  // line, or they match single bytes, line feeds included.
+  static const RE2 sees_text_ends(R"(\\[AzC]|\(\?[A-Za-z]*-?[A-Za-z]*m)");
+  finder.one_by_one_ = RE2::PartialMatch(expression, sees_text_ends);
+  if (finder.one_by_one_) return finder;
+  finder.expression_ = std::make_shared<const RE2>("(?m)" + expression, options);
+
+  const auto required = required_texts(expression, options);
+  // An expression that begins with its only text finds it as fast itself.
+  if (required.size() == 1 && to_lower(expression).starts_with(required[0])) return finder;
+  for (const std::string& text : required) finder.required_.push_back(TextFinder(text).expression_);
+  return finder;
+}
+
+bool TextFinder::may_find(std::string_view text) const {
+  const re2::StringPiece piece(text.data(), text.size());
+  return required_.empty() ||
+         std::ranges::any_of(required_, [&](const auto& part) { return RE2::PartialMatch(piece, *part); });
+}
+
+std::optional<TextRange> TextFinder::find(std::string_view text, size_t from) const {
+  if (!one_by_one_) return find_with(*expression_, text, from, text.size());
+  for (size_t end = 0; from <= text.size(); from = end + 1) {
+    end = std::min(text.find('\n', from), text.size());
+    const auto found = find_with(*expression_, text.substr(from, end - from), 0, end - from);
+    if (found) return TextRange{from + found->begin, from + found->end};
+  }
+  return std::nullopt;
 }
 
 }  // namespace corvid

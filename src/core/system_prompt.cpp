@@ -163,6 +163,9 @@ std::string skills_section(const AgentPaths& paths, const std::string& cwd, cons
   if (!options.with_skills) return "";
   if (options.selected_skills ? options.selected_skills->empty() : !reads && !holds(tools, "bash")) return "";
   const LoadedSkills loaded = load_skills(paths, cwd);
+  for (const auto& problem : loaded.problems)
+    log_warn("corvid::system_prompt", "a skill is left out",
+             {{"path", problem.path}, {"reason", problem.message}});
   if (options.selected_skills) return selected_skills(loaded, *options.selected_skills);
 
   std::vector<Skill> skills;

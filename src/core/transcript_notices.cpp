@@ -48,11 +48,15 @@ struct UsageView {
   }
 };
 
-/// The message of an entry that holds a model's reply with its usage.
+/// A model's reply, with its usage.
+bool is_reply(const Json& message) {
+  return text_of(message, "role") == "assistant" && UsageView(message).valid();
+}
+
+/// The reply that an entry holds.
 const Json* assistant_message(const Json& entry) {
   const Json* message = text_of(entry, "type") == "message" ? find_member(entry, "message") : nullptr;
-  const bool is_reply = message && text_of(*message, "role") == "assistant" && UsageView(*message).valid();
-  return is_reply ? message : nullptr;
+  return message && is_reply(*message) ? message : nullptr;
 }
 
 bool has_failed(const Json& message) {
@@ -322,38 +326,41 @@ class NoticeMaker {
   TranscriptNotices notices_;
 };
 
-bool any(const NoticeSwitches& switches) {
-  return switches.cache_misses || switches.cache_warming || switches.compaction_costs ||
-         switches.reasoning_drops;
-}
-
 }  // namespace
 
 TranscriptNotices compute_transcript_notices(std::span<const Json> entries,
                                              const std::optional<std::string>& leaf_id,
                                              const NoticeSwitches& switches) {
-  if (!any(switches)) return {};
+  if (!switches.any()) return {};
   return NoticeMaker(entries, switches).make(leaf_id);
 }
 
-JsonArray compute_live_transcript_notices(std::span<const Json> entries, const Json& message,
-                                          const NoticeSwitches& switches) {
-  JsonArray notices;
-  if (!any(switches) || text_of(message, "role") != "assistant" || !UsageView(message).valid() ||
-      has_failed(message))
-    return notices;
-  const Json* previous = nullptr;
+struct EarlierReplies::State {
+  Json diagnostics;  // of the newest reply, as a message that has nothing else
   std::optional<CacheBaseline> baseline;
-  for (size_t i = entries.size(); i > 0 && !baseline; --i)
-    if (const Json* earlier = assistant_message(entries[i - 1])) {
-      if (!previous) previous = earlier;
-      baseline = cache_baseline(*earlier, false);
-    }
+  Prices prices;
+};
+
+EarlierReplies::EarlierReplies() : state_(std::make_unique<State>()) {}
+EarlierReplies::~EarlierReplies() = default;
+
+void EarlierReplies::add(const Json& message) {
+  if (!is_reply(message)) return;
+  const Json* diagnostics = find_member(message, "diagnostics");
+  state_->diagnostics = diagnostics ? Json(JsonObject{{"diagnostics", *diagnostics}}) : Json();
+  if (auto baseline = cache_baseline(message, false)) state_->baseline = std::move(baseline);
+  learn_cache_price(state_->prices, message);
+}
+
+JsonArray EarlierReplies::notices_of(const Json& message, const NoticeSwitches& switches) const {
+  JsonArray notices;
+  if (!is_reply(message) || has_failed(message)) return notices;
   if (switches.cache_misses)
-    if (auto notice = cache_miss_notice(message, baseline, cache_read_prices(entries)))
+    if (auto notice = cache_miss_notice(message, state_->baseline, state_->prices))
       notices.push_back(*std::move(notice));
   if (switches.reasoning_drops)
-    if (auto notice = reasoning_dropped_notice(message, previous)) notices.push_back(*std::move(notice));
+    if (auto notice = reasoning_dropped_notice(message, &state_->diagnostics))
+      notices.push_back(*std::move(notice));
   return notices;
 }
 

@@ -18,9 +18,21 @@ TranscriptNotices compute_transcript_notices(std::span<const Json> entries,
                                              const std::optional<std::string>& leaf_id,
                                              const NoticeSwitches& switches);
 
-/// The notices of a reply that has just ended, `entries` being what came before it.
-JsonArray compute_live_transcript_notices(std::span<const Json> entries, const Json& message,
-                                          const NoticeSwitches& switches);
+/// What replies of a live session are compared with. Each costs the same, however many came before it.
+class EarlierReplies {
+ public:
+  EarlierReplies();
+  ~EarlierReplies();
+
+  /// Takes the conversation's messages in their order; others than replies don't count.
+  void add(const Json& message);
+  /// The notices of a reply that has just ended.
+  JsonArray notices_of(const Json& message, const NoticeSwitches& switches) const;
+
+ private:
+  struct State;
+  std::unique_ptr<State> state_;
+};
 
 /// Gives the entries of a page their notices. `ids` are theirs, in the same order.
 void add_transcript_notices_json(std::span<Json> page, std::span<const std::string> ids,

@@ -43,9 +43,9 @@ TEST(TranscriptNotices, SayWhatHappened) {
             R"([{"kind":"cache_warm","cost":0.5,"note":"n"}])");
   EXPECT_TRUE(compute_transcript_notices(entries, "w", {}).empty());
 
-  const std::span before(entries.data(), 4);
-  EXPECT_EQ(write_json(compute_live_transcript_notices(before, entries[4].at("message"), all_on)),
-            notices_of(notices, "b"));
+  EarlierReplies earlier;
+  for (size_t i = 0; i < 3; ++i) earlier.add(entries[i].at("message"));
+  EXPECT_EQ(write_json(earlier.notices_of(entries[4].at("message"), all_on)), notices_of(notices, "b"));
 }
 
 TEST(TranscriptNotices, TakeLongChainsAndCircles) {

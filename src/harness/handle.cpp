@@ -77,7 +77,7 @@ Result<std::string> HarnessHandle::append_message(SharedMessage message) {
 
 Result<SharedMessage> HarnessHandle::prepare_message(SharedMessage message) const {
   const HarnessSettings settings = TRY(harness_->settings());
-  return fit_images_of_message(std::move(message), settings.fit_images);
+  return fit_images_of_message(std::move(message), settings.fit_images, CancelToken::none());
 }
 
 Result<std::string> HarnessHandle::enqueue(SharedMessage message, QueueKind queue) {

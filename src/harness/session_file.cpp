@@ -44,14 +44,16 @@ std::optional<std::string> find_by_id(const std::string& sessions_dir, const std
   return std::nullopt;
 }
 
-// The last entry in `text`, which is the end of a file. Nothing when it may begin further up.
-std::optional<Json> last_entry_in(std::string_view text) {
+using EntryTest = std::function<bool(const Json& entry)>;
+
+// The last such entry in `text`, which is the end of a file. Nothing when it may begin further up.
+std::optional<Json> last_entry_in(std::string_view text, const EntryTest& matches) {
   while (true) {
     text = text.substr(0, text.find_last_not_of("\n\r\t ") + 1);
     const size_t before = text.rfind('\n');
     if (before == text.npos) return std::nullopt;
     auto entry = parse_json(text.substr(before + 1), {.max_depth = max_line_depth});
-    if (entry && string_member(*entry, "type") != "session") return *std::move(entry);
+    if (entry && string_member(*entry, "type") != "session" && matches(*entry)) return *std::move(entry);
     text = text.substr(0, before);
   }
 }
@@ -143,6 +145,12 @@ Result<> append_session_entry(const std::string& path, std::string_view type, co
 
 Result<std::optional<std::string>> last_session_entry_id(const std::string& path) {
   TRY(read_session_header(path));
+  const auto entry = TRY(find_last_session_entry(path, [](const Json&) { return true; }));
+  const auto id = entry ? string_member(*entry, "id") : std::nullopt;
+  return id.transform([](std::string_view text) { return std::string(text); });
+}
+
+Result<std::optional<Json>> find_last_session_entry(const std::string& path, const EntryTest& matches) {
   const auto file = open_file(path);
   if (!file) return fail_to_open(path, file.error());
   std::string end;
@@ -151,8 +159,7 @@ Result<std::optional<std::string>> last_session_entry_id(const std::string& path
     end.resize(size);
     const size_t count = TRY(read_at(file->descriptor, file->size - size, end));
     end.resize(count);
-    if (const auto entry = last_entry_in(end))
-      return string_member(*entry, "id").transform([](std::string_view id) { return std::string(id); });
+    if (auto entry = last_entry_in(end, matches)) return entry;
     if (size == file->size) return std::nullopt;
   }
 }

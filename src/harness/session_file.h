@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -66,5 +67,8 @@ Result<> append_session_entry(const std::string& path, std::string_view type, co
 
 /// The id of the last entry that can be read; nothing when it has none or there is no entry.
 Result<std::optional<std::string>> last_session_entry_id(const std::string& path);
+/// The last entry that `matches`. Reads the file from its end, and only as far as it must.
+Result<std::optional<Json>> find_last_session_entry(const std::string& path,
+                                                    const std::function<bool(const Json& entry)>& matches);
 
 }  // namespace corvid

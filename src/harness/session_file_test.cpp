@@ -113,5 +113,19 @@ TEST(SessionFile, FindsOnlyWhatLiesInTheSessionsDirectory) {
     EXPECT_EQ(find_session_path(sessions, id), std::nullopt) << id;
 }
 
+TEST(SessionFile, GivesABranchAsItStands) {
+  const TemporaryFolder folder;
+  const std::string a = "{\"type\":\"x\",\"id\":\"a\"}\n", b = "{\"id\":\"b\",\"parentId\":\"a\"}\n";
+  const std::string odd = "{ \"id\" : \"c\", \"parentId\":\"a\", \"n\":1.50 }\n";
+  const std::string path = new_session(folder, a + b + odd);
+  EXPECT_EQ(read_branch_lines(path), a + odd);
+  EXPECT_EQ(read_branch_lines(path, "b"), a + b);
+
+  const std::string circle = "{\"id\":\"a\",\"parentId\":\"d\"}\n",
+                    last = "{\"id\":\"d\",\"parentId\":\"c\"}\n";
+  ASSERT_TRUE(append_session_lines(path, circle + last));
+  EXPECT_EQ(read_branch_lines(path), circle + odd + last);
+}
+
 }  // namespace
 }  // namespace corvid

@@ -65,6 +65,11 @@ Result<> Arrival::wait_for_head(Deadline deadline) {
   return {};
 }
 
+bool Arrival::await_body(std::chrono::steady_clock::time_point time) {
+  Lock lock(mutex_);
+  return changed_.wait_until(lock, time, [this] { return dropped_ || finished_ || !body_.empty(); });
+}
+
 Result<std::string> Arrival::take_body(Deadline deadline) {
   Lock lock(mutex_);
   TRY(wait(lock, deadline, "the rest of the server's answer", [this] { return !body_.empty(); }));

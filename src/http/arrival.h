@@ -35,6 +35,8 @@ class Arrival {
   /// Fails with the client's error, with that of `drop`, or with kind timed_out. Nothing more
   /// arrives after an error.
   Result<> wait_for_head(Deadline deadline);
+  /// Whether take_body has something to tell, at the latest by then.
+  bool await_body(std::chrono::steady_clock::time_point time);
   /// All that is there, waiting for it if need be; an empty text at the end.
   Result<std::string> take_body(Deadline deadline);
   /// Ends every wait, present and future, with this error. The first reason stays.

@@ -188,6 +188,10 @@ const Headers& ClientResponse::headers() const {
   return impl_->transfer->arrival.headers();
 }
 
+bool ClientResponse::wait_until(std::chrono::steady_clock::time_point time) {
+  return impl_->transfer->arrival.await_body(time);
+}
+
 Result<std::string> ClientResponse::read() {
   return impl_->transfer->arrival.take_body(sooner(impl_->end, after(impl_->idle_timeout)));
 }

@@ -34,6 +34,8 @@ class ClientResponse {
 
   int status() const;
   const Headers& headers() const;
+  /// Waits for `read` to have something to tell, until then. False when nothing has come.
+  bool wait_until(std::chrono::steady_clock::time_point time);
   /// All that has arrived since the last call, waiting for it if need be; an empty text at the
   /// end. For one thread at a time.
   Result<std::string> read();

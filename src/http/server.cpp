@@ -106,6 +106,10 @@ std::string Server::address() const {
   return impl_->address.text;
 }
 
+void Server::stop_accepting() {
+  impl_->stop_accepting();
+}
+
 bool Server::drain(std::chrono::milliseconds grace) {
   impl_->stop_accepting();
   for (const auto& thread : impl_->core->threads) thread->for_each_connection(&Connection::close_if_idle);

@@ -38,7 +38,8 @@ struct ServerOptions {
 /// HTTP/1.1 with keep-alive. The program must ignore SIGPIPE. Each request leaves debug records
 /// with the target "http::server", and an error record when its answer is a server error.
 ///
-/// To end in order, call `drain`, tell the streams still open to say goodbye, then call `stop`.
+/// To end in order, call `stop_accepting`, tell the open streams to say goodbye, then call `drain` and
+/// `stop`.
 class Server {
  public:
   /// Binds, listens and serves at once. An address in use is an error of kind busy.
@@ -49,8 +50,11 @@ class Server {
   uint16_t port() const;
   std::string address() const;  // "127.0.0.1:30151", "[::1]:30151"
 
-  /// Accepts nothing more and closes idle connections; answers under way, streams among them, go
-  /// on undisturbed. Waits for their end. False when some are still open after `grace`.
+  /// Accepts no more connections.
+  void stop_accepting();
+
+  /// The same, and closes idle connections; answers under way, streams among them, go on undisturbed.
+  /// Waits for their end. False when some are still open after `grace`.
   bool drain(std::chrono::milliseconds grace);
 
   /// Fires every request's token. Handlers may still write their last words until `grace` is over;

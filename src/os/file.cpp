@@ -21,9 +21,9 @@ FileKind kind_of(mode_t mode) {
   return FileKind::other;
 }
 
-Result<FileInfo> info_at(const std::string& path, int flags) {
+Result<FileInfo> info_at(int folder, const char* path, int flags) {
   struct stat info;
-  if (::fstatat(AT_FDCWD, system_path(path), &info, flags) != 0) return fail_system();
+  if (::fstatat(folder, path, &info, flags) != 0) return fail_system();
   return FileInfo{kind_of(info.st_mode), static_cast<uint64_t>(info.st_size),
                   info.st_mtim.tv_sec * 1000 + info.st_mtim.tv_nsec / 1'000'000};
 }
@@ -45,10 +45,7 @@ Result<OpenFile> open_regular(const std::string& path, int flags, unsigned mode 
   // place of the file just then.
   struct stat info;
   if (::stat(system_path(path), &info) == 0) TRY(require_regular(info.st_mode));
-  Descriptor file(::open(system_path(path), flags | O_CLOEXEC | O_NONBLOCK | O_NOCTTY, mode));
-  if (!file || ::fstat(file.get(), &info) != 0) return fail_system();
-  TRY(require_regular(info.st_mode));
-  return OpenFile{std::move(file), static_cast<uint64_t>(info.st_size)};
+  return regular_file(Descriptor(::open(system_path(path), flags | O_CLOEXEC | O_NONBLOCK | O_NOCTTY, mode)));
 }
 
 // What write_file finds at its target; nothing when the file is new.
@@ -106,10 +103,10 @@ Result<> overwrite_file(const std::string& path, std::string_view content) {
 }  // namespace
 
 Result<FileInfo> file_info(const std::string& path) {
-  return info_at(path, 0);
+  return info_at(AT_FDCWD, system_path(path), 0);
 }
 Result<FileInfo> link_info(const std::string& path) {
-  return info_at(path, AT_SYMLINK_NOFOLLOW);
+  return info_at(AT_FDCWD, system_path(path), AT_SYMLINK_NOFOLLOW);
 }
 
 bool exists(const std::string& path) {
@@ -123,8 +120,14 @@ bool is_folder(const std::string& path) {
 }
 
 Result<std::vector<FolderEntry>> list_folder(const std::string& path) {
-  const std::unique_ptr<DIR, int (*)(DIR*)> folder(::opendir(system_path(path)), ::closedir);
+  return list_folder(Descriptor(::open(system_path(path), O_RDONLY | O_DIRECTORY | O_CLOEXEC)));
+}
+
+Result<std::vector<FolderEntry>> list_folder(Descriptor descriptor) {
+  if (!descriptor) return fail_system();
+  const std::unique_ptr<DIR, int (*)(DIR*)> folder(::fdopendir(descriptor.get()), ::closedir);
   if (!folder) return fail_system();
+  descriptor.release();
   std::vector<FolderEntry> entries;
   while (true) {
     errno = 0;
@@ -135,7 +138,7 @@ Result<std::vector<FolderEntry>> list_folder(const std::string& path) {
     if (name == "." || name == "..") continue;
     if (entry->d_type != DT_UNKNOWN) {
       entries.push_back({std::string(name), kind_of(DTTOIF(entry->d_type))});
-    } else if (const auto info = link_info(join_path(path, name))) {
+    } else if (const auto info = info_at(::dirfd(folder.get()), entry->d_name, AT_SYMLINK_NOFOLLOW)) {
       entries.push_back({std::string(name), info->kind});
     }
   }
@@ -178,6 +181,13 @@ Result<> remove_tree(const std::string& path) {
   std::filesystem::remove_all(system_path(path), error);
   if (error) return fail_system(error.value());
   return {};
+}
+
+Result<OpenFile> regular_file(Descriptor file) {
+  struct stat info;
+  if (!file || ::fstat(file.get(), &info) != 0) return fail_system();
+  TRY(require_regular(info.st_mode));
+  return OpenFile{std::move(file), static_cast<uint64_t>(info.st_size)};
 }
 
 Result<OpenFile> open_file(const std::string& path) {

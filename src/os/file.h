@@ -36,6 +36,8 @@ bool is_folder(const std::string& path);
 
 /// The entries in the order in which the system gives them, without "." and "..".
 Result<std::vector<FolderEntry>> list_folder(const std::string& path);
+/// The same of a folder just opened; for a bad descriptor, the reason in errno.
+Result<std::vector<FolderEntry>> list_folder(Descriptor folder);
 
 /// Makes one folder, which must not exist yet.
 Result<> create_folder(const std::string& path, unsigned mode = 0777);
@@ -59,6 +61,8 @@ struct OpenFile {
   Descriptor descriptor;
   uint64_t size;  // when it was opened
 };
+/// What was just opened, if it is a regular file; for a bad descriptor, the reason in errno.
+Result<OpenFile> regular_file(Descriptor file);
 /// Opens a regular file for reading.
 Result<OpenFile> open_file(const std::string& path);
 

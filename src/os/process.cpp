@@ -1,4 +1,5 @@
 #include "os/process.h"
+#include "os/child_guard.h"
 
 #include <fcntl.h>
 #include <signal.h>
@@ -66,6 +67,11 @@ class OutputPipe {
   std::string unfinished_;
 };
 
+std::unexpected<Error> fail_write(const CancelToken& cancel) {
+  if (cancel.cancelled()) return fail_cancelled();
+  return fail(ErrorKind::timed_out, "the program doesn't read its input");
+}
+
 // "12s", "1.5s", "250ms"
 std::string format_duration(std::chrono::nanoseconds duration) {
   const double seconds = std::chrono::duration<double>(duration).count();
@@ -78,12 +84,12 @@ std::string format_duration(std::chrono::nanoseconds duration) {
 // signal can reach a stranger who was given the id of a child already reaped.
 class ChildProcess::Impl {
  public:
-  explicit Impl(ChildOptions options) : options_(std::move(options)) {}
+  explicit Impl(ChildOptions options) : options_(std::move(options)) { input_turn_.push({}); }
   ~Impl();
 
   Result<> start(const ProcessCommand& command);
   Result<int> wait(const CancelToken& cancel);
-  Result<> write(std::string_view bytes, const CancelToken& cancel);
+  Result<> write(std::string_view bytes, const CancelToken& cancel, std::chrono::nanoseconds limit);
   void close_input();
   void signal(int number) const { send_signal(process_, number); }
   int id() const { return pid_; }
@@ -95,7 +101,7 @@ class ChildProcess::Impl {
   void stop(Error reason);
   void kill_all();
   void reap();
-  Result<> write_now(std::string_view bytes, const CancelToken& cancel);
+  Result<> write_now(std::string_view bytes, const CancelToken& cancel, Clock::time_point until);
 
   ChildOptions options_;
   pid_t pid_ = 0;
@@ -108,7 +114,7 @@ class ChildProcess::Impl {
   std::optional<int> exit_code_;  // once reaped
 
   Descriptor input_;
-  Queue<std::monostate> input_turn_{1};  // whoever got something in may use the input
+  Queue<std::monostate> input_turn_;  // whoever took what is in it may use the input
 };
 
 ChildProcess::Impl::~Impl() {
@@ -128,6 +134,7 @@ Result<> ChildProcess::Impl::start(const ProcessCommand& command) {
     streams.input = std::move(pipe.reader);
   }
   pid_ = TRY(spawn(command, std::move(streams)));
+  tell_guard_of_start(pid_);
   if (options_.timeout) until_ = Clock::now() + *options_.timeout;
   process_ = open_process(pid_);
   if (!process_) return fail_system();
@@ -186,19 +193,25 @@ void ChildProcess::Impl::kill_all() {
 }
 
 void ChildProcess::Impl::reap() {
+  tell_guard_of_end(pid_);
   siginfo_t status{};
   TEMP_FAILURE_RETRY(waitid(P_PID, static_cast<id_t>(pid_), &status, WEXITED));
   exit_code_ = status.si_code == CLD_EXITED ? status.si_status : 128 + status.si_status;
 }
 
-Result<> ChildProcess::Impl::write(std::string_view bytes, const CancelToken& cancel) {
-  if (!input_turn_.push({}, cancel)) return fail_cancelled();
-  Result<> result = write_now(bytes, cancel);
-  input_turn_.pop();
+Result<> ChildProcess::Impl::write(std::string_view bytes, const CancelToken& cancel,
+                                   std::chrono::nanoseconds limit) {
+  const auto now = Clock::now();
+  const auto until = limit < never - now ? now + limit : never;
+  if (!(until == never ? input_turn_.pop(cancel) : input_turn_.pop_for(limit, cancel)))
+    return fail_write(cancel);
+  Result<> result = write_now(bytes, cancel, until);
+  input_turn_.push({});
   return result;
 }
 
-Result<> ChildProcess::Impl::write_now(std::string_view bytes, const CancelToken& cancel) {
+Result<> ChildProcess::Impl::write_now(std::string_view bytes, const CancelToken& cancel,
+                                       Clock::time_point until) {
   const auto size = bytes.size();
   while (!bytes.empty()) {
     const ssize_t written = ::write(input_.get(), bytes.data(), bytes.size());
@@ -212,19 +225,19 @@ Result<> ChildProcess::Impl::write_now(std::string_view bytes, const CancelToken
     const OnCancel on_cancel(cancel, [&] { poller.wake(); });
     poller.watch(input_.get(), false, true);
     poller.watch(process_.get(), true, false);
-    for (const auto& ready : poller.wait(std::nullopt))
+    for (const auto& ready : poller.wait(until == never ? std::nullopt : std::optional(until)))
       if (ready.descriptor == process_.get()) return fail_system(EPIPE);
-    if (!cancel.cancelled()) continue;
+    if (!cancel.cancelled() && Clock::now() < until) continue;
     if (bytes.size() < size) input_.close();
-    return fail_cancelled();
+    return fail_write(cancel);
   }
   return {};
 }
 
 void ChildProcess::Impl::close_input() {
-  input_turn_.push({});
-  input_.close();
   input_turn_.pop();
+  input_.close();
+  input_turn_.push({});
 }
 
 ChildProcess::ChildProcess(std::unique_ptr<Impl> impl) : impl_(std::move(impl)) {}
@@ -241,8 +254,9 @@ Result<ChildProcess> ChildProcess::start(const ProcessCommand& command, ChildOpt
 Result<int> ChildProcess::wait(const CancelToken& cancel) {
   return impl_->wait(cancel);
 }
-Result<> ChildProcess::write(std::string_view bytes, const CancelToken& cancel) {
-  return impl_->write(bytes, cancel);
+Result<> ChildProcess::write(std::string_view bytes, const CancelToken& cancel,
+                             std::chrono::nanoseconds limit) {
+  return impl_->write(bytes, cancel, limit);
 }
 void ChildProcess::close_input() {
   impl_->close_input();

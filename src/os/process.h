@@ -96,9 +96,11 @@ class ChildProcess {
   void signal(int number) const;
 
   /// Writes all of `bytes`, in one piece among those of other threads. Fails when the program has
-  /// ended or closed its input. A write cut off by its token closes the input, since whatever
-  /// followed would join the torn piece. In `on_output` write little: nobody reads meanwhile.
-  Result<> write(std::string_view bytes, const CancelToken& cancel);
+  /// ended or closed its input, and with the kind timed_out when it doesn't take them in time. A
+  /// write that was cut off closes the input, since whatever followed would join the torn piece. In
+  /// `on_output` write little: nobody reads meanwhile.
+  Result<> write(std::string_view bytes, const CancelToken& cancel,
+                 std::chrono::nanoseconds limit = std::chrono::nanoseconds::max());
   /// After the writes under way.
   void close_input();
 

@@ -85,6 +85,11 @@ void send_signal(const Descriptor& process, int signal) {
   syscall(SYS_pidfd_send_signal, process.get(), signal, nullptr, 0);
 }
 
+unsigned long long process_start_time(pid_t process) {
+  const auto found = read_process(process);
+  return found ? found->start_time : 0;
+}
+
 void kill_process_tree(pid_t child) {
   // A stopped process starts no others, so the list is complete once nothing new appears in it.
   kill(-child, SIGSTOP);

@@ -25,8 +25,9 @@ void request_stop(int number) {
 
 }  // namespace
 
-void ignore_broken_pipes() {
+void ignore_write_signals() {
   signal(SIGPIPE, SIG_IGN);
+  signal(SIGXFSZ, SIG_IGN);
 }
 
 void catch_stop_signals() {

@@ -1,4 +1,4 @@
-// How the program takes signals: broken pipes never end it, and a request to stop lets it finish.
+// How the program takes signals: a failed write never ends it, and a request to stop lets it finish.
 #pragma once
 
 #include <cstdint>
@@ -7,8 +7,9 @@
 
 namespace corvid {
 
-/// Writing to a closed pipe or socket becomes an error of that write.
-void ignore_broken_pipes();
+/// Writing to a closed pipe or socket, or beyond the size that files may have, becomes an error of that
+/// write.
+void ignore_write_signals();
 
 /// From now on SIGINT, SIGTERM and SIGHUP wake wait_for_stop instead of ending the program.
 /// A SIGHUP that was ignored before, as under nohup, stays ignored. Call it once.

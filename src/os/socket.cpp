@@ -54,6 +54,10 @@ Descriptor accept_client(int listener) {
   return client;
 }
 
+int64_t receive_some(int socket, std::span<char> buffer) {
+  return recv(socket, buffer.data(), buffer.size(), 0);
+}
+
 int64_t send_file(int socket, const Descriptor& file, uint64_t offset, uint64_t length) {
   off_t position = static_cast<off_t>(offset);
   return sendfile(socket, file.get(), &position, length);

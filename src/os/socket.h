@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 
 #include "base/result.h"
@@ -22,6 +23,9 @@ SocketAddress local_address(const Descriptor& socket);
 
 /// The next client, as a socket that never blocks; nothing, and errno, when there is none.
 Descriptor accept_client(int listener);
+
+/// Takes what has arrived. The number of bytes, 0 at the end of the connection, -1 with errno.
+int64_t receive_some(int socket, std::span<char> buffer);
 
 /// Sends part of a file without holding it in memory. The number of bytes sent, 0 at the end of the
 /// file, -1 with errno.

@@ -42,12 +42,14 @@ std::unexpected<Error> fail_start(std::string_view what, int code = errno) {
   return std::unexpected(std::move(error));
 }
 
-// Handlers would run in the new process until exec, on the memory that it shares with us.
+// Handlers would run in the new process until exec, on the memory that it shares with us. What we ignore for
+// ourselves has its usual meaning there.
 void reset_signals() {
   for (int number = 1; number < NSIG; ++number) {
     struct sigaction action{};
     if (sigaction(number, nullptr, &action) != 0) continue;
-    if (action.sa_handler == SIG_DFL || (action.sa_handler == SIG_IGN && number != SIGPIPE)) continue;
+    const bool ours = number == SIGPIPE || number == SIGXFSZ;
+    if (action.sa_handler == SIG_DFL || (action.sa_handler == SIG_IGN && !ours)) continue;
     action = {};
     sigaction(number, &action, nullptr);
   }
@@ -200,8 +202,9 @@ Result<pid_t> spawn(const ProcessCommand& command, StandardStreams streams) {
   return start_program(command, std::move(start));
 }
 
-Result<> spawn_detached(const ProcessCommand& command) {
+Result<> spawn_detached(const ProcessCommand& command, Descriptor input) {
   Start start;
+  start.streams.input = std::move(input);
   start.detached = true;
   const pid_t pid = TRY(start_program(command, std::move(start)));
   Starter::instance().leave_alone(pid);

@@ -25,6 +25,6 @@ struct StandardStreams {
 /// The new process leads a session of its own, and the caller must reap it.
 Result<pid_t> spawn(const ProcessCommand& command, StandardStreams streams);
 /// Starts a program that doesn't die with us, and that nobody need reap.
-Result<> spawn_detached(const ProcessCommand& command);
+Result<> spawn_detached(const ProcessCommand& command, Descriptor input = {});
 
 }  // namespace corvid

@@ -3,6 +3,9 @@
 #include "core/agent/commands.h"
 #include "core/agent/registry.h"
 #include "harness/session_file.h"
+#include "server/engine/commands.h"
+#include "server/engine/pool.h"
+#include "server/live_sessions.h"
 
 namespace corvid::server {
 namespace {
@@ -21,46 +24,57 @@ AgentAnswer set_backend(AppState& state, const std::string& session_id, const Js
   const auto kind = enum_value<AgentBackendKind>(*word);
   if (!kind) return refusal(400, "backend must be rpc or quick");
   const auto session = state.agents->find(session_id);
-  if (session && session->running())
+  const auto engine = state.engines->find(session_id);
+  if ((session && session->running()) || (engine && engine->busy()))
     return refusal(409, "Cannot change the agent backend while the session is running");
   const auto file = find_session_path(state.paths.sessions_dir, session_id);
   if (!file) return refusal(409, "Session not found");
-  if (*kind == AgentBackendKind::rpc) return refusal(409, engine_missing);
-  state.agents->remove(session_id);
+  // Before the agent ends: whoever wakes the session from then on gets the new one.
   if (const auto recorded = record_session_backend(*file, *kind); !recorded)
     return refusal(409, recorded.error().message);
+  end_live_session(state, session_id);
   return success(JsonObject{{"backend", enum_text(*kind)}});
 }
 
-AgentAnswer run_here(AppState& state, const std::string& session_id, const Json& command) {
-  const auto type = string_member(command, "type");
-  if (type == "reload") state.agents->remove(session_id);
-  const auto session = state.agents->open(session_id);
-  if (!session)
-    return refusal(session.error().kind == ErrorKind::not_found ? 404 : 500, session.error().message);
-  auto data = run_agent_command(**session, command);
-  if (!data) return refusal(500, data.error().message);
-  return success(type == "get_state" ? add_backend(*std::move(data), AgentBackendKind::quick)
-                                     : *std::move(data));
+using RunCommand = std::function<Result<Json>(const Json& command)>;
+
+// Opens the session for whoever works on it, and answers the way to them.
+Result<RunCommand> open_session(AppState& state, const std::string& session_id, AgentBackendKind kind) {
+  if (kind == AgentBackendKind::rpc) {
+    const auto engine = TRY(state.engines->open(session_id));
+    return [engine](const Json& command) { return run_engine_command(*engine, command); };
+  }
+  const auto session = TRY(state.agents->open(session_id));
+  return [session](const Json& command) { return run_agent_command(*session, command); };
 }
 
 }  // namespace
 
 AgentAnswer handle_agent_command(AppState& state, const std::string& session_id, const Json& command) {
-  if (string_member(command, "type") == "set_backend") return set_backend(state, session_id, command);
-  if (const auto refused = refuse_engine_session(state, session_id))
-    return refusal(refused->kind == ErrorKind::not_found ? 404 : 500, refused->message);
-  return run_here(state, session_id, command);
+  const auto type = string_member(command, "type");
+  if (type == "set_backend") return set_backend(state, session_id, command);
+  const AgentBackendKind kind = session_backend_kind(state, session_id);
+  if (type == "reload") state.agents->remove(session_id);
+  const auto run_command = open_session(state, session_id, kind);
+  if (!run_command)
+    return refusal(run_command.error().kind == ErrorKind::not_found ? 404 : 500, run_command.error().message);
+  auto data = (*run_command)(command);
+  if (!data) return refusal(500, data.error().message);
+  return success(type == "get_state" ? add_backend(*std::move(data), kind) : *std::move(data));
 }
 
-std::optional<Error> refuse_engine_session(const AppState& state, const std::string& session_id) {
-  if (session_backend_kind(state, session_id) == AgentBackendKind::quick) return std::nullopt;
-  if (!find_session_path(state.paths.sessions_dir, session_id))
-    return Error{"Session not found", ErrorKind::not_found};
-  return Error{engine_missing, ErrorKind::not_supported};
+Result<> wake_agent(AppState& state, const std::string& session_id) {
+  if (session_backend_kind(state, session_id) == AgentBackendKind::rpc) {
+    TRY(state.engines->open(session_id));
+  } else {
+    const auto session = TRY(state.agents->open(session_id));
+    TRY(session->backend());
+  }
+  return {};
 }
 
 AgentBackendKind session_backend_kind(const AppState& state, const std::string& session_id) {
+  if (state.engines->find(session_id)) return AgentBackendKind::rpc;
   if (state.agents->find(session_id)) return AgentBackendKind::quick;
   const auto file = find_session_path(state.paths.sessions_dir, session_id);
   return file ? recorded_session_backend(*file) : AgentBackendKind::rpc;

@@ -17,15 +17,13 @@ struct AgentAnswer {
 /// The one way in for POST requests and stream clients.
 AgentAnswer handle_agent_command(AppState& state, const std::string& session_id, const Json& command);
 
+/// Has someone at work on the session, so that there is something to watch.
+Result<> wake_agent(AppState& state, const std::string& session_id);
+
 /// Who runs the session now, or would with its next command.
 AgentBackendKind session_backend_kind(const AppState& state, const std::string& session_id);
 
 /// Adds `backend` to a state, if it is one.
 Json add_backend(Json state, AgentBackendKind kind);
-
-/// Why nothing runs in the external engine.
-inline constexpr const char* engine_missing = "The external engine is not available";
-/// The error for a session that belongs to the engine; nothing when it is ours.
-std::optional<Error> refuse_engine_session(const AppState& state, const std::string& session_id);
 
 }  // namespace corvid::server

@@ -2,10 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include "core/agent/registry.h"
+
 namespace corvid::server {
 namespace {
 
 struct AppTest : testing::Test {
+  AppTest() { state.agents = std::make_unique<AgentSessionRegistry>(state.paths, state.workspace_roots); }
   http::Response ask(std::string method, std::string path, http::Headers headers = {}) {
     http::Request request{
         .method = std::move(method), .path = std::move(path), .headers = std::move(headers)};

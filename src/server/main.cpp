@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/task.h"
 #include "http/server.h"
+#include "os/child_guard.h"
 #include "os/env_text.h"
 #include "os/ip_address.h"
 #include "os/memory.h"
@@ -12,6 +13,7 @@
 #include "os/signals.h"
 #include "server/app.h"
 #include "server/command_line.h"
+#include "server/engine/runtime.h"
 #include "server/services.h"
 #include "server/session_list.h"
 
@@ -84,8 +86,10 @@ void wait_for_shutdown_request(const Cli& cli) {
 
 /// False when a handler doesn't come to its end.
 bool shut_down(http::Server& server, AppState& state) {
-  if (!server.drain(drain_time)) log_warn("corvid", "graceful shutdown timed out; terminating open streams");
+  server.stop_accepting();
+  // First, since streams have no end of their own to wait for.
   for (const ShutdownStep step : shutdown_steps) step(state);
+  if (!server.drain(drain_time)) log_warn("corvid", "graceful shutdown timed out; terminating open streams");
   return server.stop(goodbye_time);
 }
 
@@ -132,10 +136,13 @@ int serve(const Cli& cli) {
 
 int main(int argument_count, char** arguments) {
   using namespace corvid;
+  guard_children(argument_count, arguments);
   const auto cli = server::parse_cli_options(argument_count, arguments);
   if (const int* status = std::get_if<int>(&cli)) return *status;
   share_memory_pool();
-  ignore_broken_pipes();
+  ignore_write_signals();
   set_log_filter(env_text("CORVID_LOG").value_or("corvid=info,http=warn"));
+  // It may change our environment, which no thread may read meanwhile.
+  server::discover_nimbo_runtime();
   return server::serve(std::get<server::Cli>(cli));
 }

@@ -21,7 +21,8 @@ extern const std::span<const StartStep> start_steps;
 using IdleSweep = std::vector<std::string> (*)(AppState& state, std::chrono::milliseconds timeout);
 extern const std::span<const IdleSweep> idle_sweeps;
 
-/// Runs when nothing new is accepted any more, while streams are still open. Must not wait long.
+/// Runs when nothing new is accepted any more, and before answers under way are waited for: whatever
+/// would keep them waiting ends here. Must not wait long.
 using ShutdownStep = void (*)(AppState& state);
 extern const std::span<const ShutdownStep> shutdown_steps;
 

@@ -3,7 +3,8 @@
 namespace corvid {
 namespace {
 
-constexpr const BuiltinTool* all_tools[] = {&read_tool, &bash_tool, &edit_tool, &write_tool};
+constexpr const BuiltinTool* all_tools[] = {&read_tool, &bash_tool, &edit_tool, &write_tool,
+                                            &grep_tool, &find_tool, &ls_tool};
 
 Tool define(const BuiltinTool& tool, const ExecutionToolContext& context) {
   Tool definition{
@@ -67,6 +68,10 @@ AgentToolResult text_result(std::string_view text, SharedJson details) {
 
 std::unexpected<AgentLoopError> tool_failure(std::string message) {
   return std::unexpected(AgentLoopError{AgentLoopErrorKind::tool, std::move(message)});
+}
+
+std::unexpected<AgentLoopError> invalid_arguments(std::string message) {
+  return std::unexpected(AgentLoopError{AgentLoopErrorKind::validation, std::move(message)});
 }
 
 }  // namespace corvid

@@ -36,7 +36,7 @@ struct BuiltinTool {
                           const CancelToken& cancel, const ToolUpdateSink& on_update);
 };
 
-extern const BuiltinTool read_tool, bash_tool, edit_tool, write_tool;
+extern const BuiltinTool read_tool, bash_tool, edit_tool, write_tool, grep_tool, find_tool, ls_tool;
 
 /// In the order in which models and people see them.
 std::span<const BuiltinTool* const> builtin_tools();
@@ -50,5 +50,7 @@ std::vector<SharedTool> new_builtin_tools(const ExecutionToolContext& context);
 AgentToolResult text_result(std::string_view text, SharedJson details = {});
 /// `return tool_failure("Path not found: " + path);`
 std::unexpected<AgentLoopError> tool_failure(std::string message);
+/// The same when the call's arguments are to blame.
+std::unexpected<AgentLoopError> invalid_arguments(std::string message);
 
 }  // namespace corvid

@@ -120,6 +120,11 @@ FsResult<std::vector<FolderEntry>> HarnessEnv::list_dir(const std::string& path,
   return at_path(list_folder(target), target);
 }
 
+FsResult<FolderTree> HarnessEnv::open_tree(const std::string& path, const CancelToken& cancel) const {
+  const std::string target = TRY(reach(path, cancel));
+  return at_path(FolderTree::open(target), target);
+}
+
 FsResult<std::string> HarnessEnv::canonicalize_path(const std::string& path,
                                                     const CancelToken& cancel) const {
   const std::string target = TRY(reach(path, cancel));

@@ -14,6 +14,7 @@
 #include "base/cancel.h"
 #include "os/allowed_roots.h"
 #include "os/file.h"
+#include "os/folder_tree.h"
 #include "tools/fs_error.h"
 
 namespace corvid {
@@ -58,6 +59,8 @@ class HarnessEnv {
                          const CancelToken& cancel) const;
 
   FsResult<std::vector<FolderEntry>> list_dir(const std::string& path, const CancelToken& cancel) const;
+  /// For going through a folder and all below it: what lies there needs no further check.
+  FsResult<FolderTree> open_tree(const std::string& path, const CancelToken& cancel) const;
   FsResult<std::string> canonicalize_path(const std::string& path, const CancelToken& cancel) const;
   struct CreateOptions {
     bool recursive = false;  // with those above it; one that is there already is fine

@@ -1,81 +1,16 @@
 // A person's way through the console, in a real browser, against the real program and a scripted model.
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { createRequire } from 'node:module';
-import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
-import { createInterface } from 'node:readline';
-import { after, test } from 'node:test';
-import { fileURLToPath } from 'node:url';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { openWorkbench } from './workbench.mjs';
 
-const root = fileURLToPath(new URL('../..', import.meta.url));
-const { chromium } = createRequire(join(root, 'console/package.json'))('playwright-core');
-const folder = mkdtempSync(join(tmpdir(), 'corvid-browser-'));
-const project = join(folder, 'project');
-const patience = 30_000;
-const endings = [];
-after(async () => {
-  for (const end of endings.reverse()) await end();
-  rmSync(folder, { recursive: true });
-});
+test('a folder, a prompt, a tool, a stop, a restart and a reload', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, project, faults, ask, see, say } = bench;
 
-/** Starts one of our programs and returns what it says where a line matches. */
-async function start(program, options, pattern) {
-  const child = spawn(join(root, 'build/dev/bin', program), options, {
-    env: { PATH: process.env.PATH, HOME: folder, LANG: 'C.UTF-8' },
-    stdio: ['ignore', 'pipe', 'pipe'],
-  });
-  const gone = once(child, 'exit');
-  const stop = async () => {
-    child.kill('SIGTERM');
-    await gone;
-  };
-  endings.push(stop);
-  const said = await new Promise((resolve, reject) => {
-    for (const output of [child.stdout, child.stderr])
-      createInterface(output).on('line', (line) => pattern.test(line) && resolve(pattern.exec(line)[1]));
-    child.on('error', reject);
-    child.on('exit', (code) => reject(new Error(`${program} ended with ${code}`)));
-  });
-  return { said, stop };
-}
-
-function findChromium() {
-  const found = process.env.PATH.split(delimiter).map((path) => join(path, 'chromium')).find(existsSync);
-  assert(found, 'chromium is not installed');
-  return found;
-}
-
-test('a folder, a prompt, a tool, a stop, a restart and a reload', async () => {
-  mkdirSync(project);
-  const agent = join(folder, 'agent');
-  mkdirSync(agent);
-  const model = (await start('model-server', [], /^(http.*)$/)).said;
-  const ask = (path, body) => fetch(model + path, { method: 'POST', body: JSON.stringify(body) });
-  const provider = { baseUrl: model, api: 'anthropic-messages', apiKey: 'a-key', models: [{ id: 'a-model' }] };
-  writeFileSync(join(agent, 'models.json'), JSON.stringify({ providers: { scripted: provider } }));
-  writeFileSync(
-    join(agent, 'settings.json'),
-    JSON.stringify({ defaultProvider: 'scripted', defaultModel: 'a-model' }),
-  );
-  const options = ['--agent-dir', agent, '--port'];
-  const corvid = await start('corvid', [...options, '0'], /listening addr=(\S+)/);
-
-  const browser = await chromium.launch({ executablePath: findChromium() });
-  endings.push(() => browser.close());
-  const page = await browser.newPage({ locale: 'en' });
-  page.setDefaultTimeout(patience);
-  const faults = [];
-  page.on('pageerror', (error) => faults.push(error.message));
-  const see = (text) => page.getByText(text).first().waitFor();
-  const say = async (text) => {
-    await page.getByLabel('Message').fill(text);
-    await page.getByLabel('Message').press('Enter');
-  };
-
-  await page.goto(`http://${corvid.said}/`);
+  await page.goto(bench.url);
   await page.getByLabel('Folder').fill(project);
   const live = '<img src=x onerror="throw Error(1)">';
   await ask('/script', [
@@ -99,9 +34,9 @@ test('a folder, a prompt, a tool, a stop, a restart and a reload', async () => {
   await page.keyboard.press('Escape');
   await see('Stopped.');
 
-  await corvid.stop();
+  await bench.stop();
   await see('The connection to corvid is lost.');
-  await start('corvid', [...options, corvid.said.split(':').at(-1)], /listening addr=(\S+)/);
+  await bench.restart();
   await page.getByText('The connection to corvid is lost.').waitFor({ state: 'detached' });
   await ask('/script', { parts: [{ say: 'Here I am.' }] });
   await say('Are you back?');
@@ -111,4 +46,42 @@ test('a folder, a prompt, a tool, a stop, a restart and a reload', async () => {
   await see('It is written.');
   await see('Here I am.');
   assert.deepEqual(faults, []);
+});
+
+test('back to an earlier message, and from branch to branch', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask, see, say } = bench;
+  const answer = (text) => ask('/script', { parts: [{ say: text }] });
+  const message = (role, text) => page.getByRole('article', { name: role }).filter({ hasText: text });
+  const texts = async () => (await page.getByRole('article').allInnerTexts()).map((text) => text.trim());
+
+  await page.goto(bench.url);
+  await page.getByLabel('Folder').fill(bench.project);
+  await answer('It is red.');
+  await say('Which colour?');
+  await see('It is red.');
+  await answer('It is round.');
+  await say('Which shape?');
+  await see('It is round.');
+
+  await message('You', 'Which shape?').getByRole('button', { name: 'Edit' }).click();
+  await answer('It is small.');
+  await page.getByRole('textbox', { name: 'Edit' }).fill('Which size?');
+  await page.getByRole('textbox', { name: 'Edit' }).press('Enter');
+  await see('It is small.');
+  await page.getByRole('button', { name: 'Previous branch' }).click();
+  await see('It is round.');
+  assert.deepEqual(await texts(), ['Which colour?', 'It is red.', 'Which shape?', 'It is round.']);
+
+  await message('Agent', 'It is red.').getByRole('button', { name: 'Go on from here' }).click();
+  await message('Agent', 'It is round.').waitFor({ state: 'detached' });
+  await answer('It is heavy.');
+  await say('Which weight?');
+  await see('It is heavy.');
+  await see('3 of 3');
+  assert.deepEqual(await texts(), ['Which colour?', 'It is red.', 'Which weight?', 'It is heavy.']);
+  const { messages } = (await bench.requests()).at(-1).body;
+  assert.equal(messages.length, 3, 'The model reads the branch, and nothing else');
+  assert.deepEqual(bench.faults, []);
 });

@@ -1,49 +1,20 @@
 // An agent at work in the real program, with a scripted model.
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
 
+#include <fstream>
+
+#include "base/text.h"
 #include "os/file.h"
-#include "os/temporary_folder.h"
-#include "support/model_script.h"
-#include "support/program.h"
+#include "program/workshop.h"
 #include "support/stream_client.h"
 
 namespace corvid::test {
 namespace {
 
+using namespace std::literals;
 using testing::HasSubstr;
-
-struct Workshop {
-  TemporaryFolder folder;
-  ModelScript script;
-  ModelServer model{script};
-
-  Workshop() {
-    create_folders(folder / "project").value();
-    create_folders(folder / "agent").value();
-    write_file(folder / "agent/models.json", R"({"providers": {"scripted": {"baseUrl": ")" + model.url("") +
-                                                 R"(", "api": "anthropic-messages", "apiKey": "a-key",
-                   "models": [{"id": "a-model", "contextWindow": 200000, "maxTokens": 8000}]}}})")
-        .value();
-    write_file(folder / "agent/settings.json", R"({"notices": {"cacheMisses": true}})").value();
-  }
-
-  ProgramOptions program() const { return {.agent_directory = folder / "agent"}; }
-};
-
-// A new session without a prompt, with the scripted model.
-std::string new_session(const Program& program, const Workshop& workshop) {
-  const Answer answer = program.post("/api/agent/new", {{"cwd", workshop.folder / "project"},
-                                                        {"type", "ensure_session"},
-                                                        {"backend", "quick"},
-                                                        {"provider", "scripted"},
-                                                        {"modelId", "a-model"}});
-  if (answer.status != 200) throw std::runtime_error(answer.body + program.output());
-  return std::string(answer.json().at("sessionId").get_string());
-}
-
-Json prompt(std::string_view text, std::string_view behavior = "") {
-  return {{"type", "prompt"}, {"message", text}, {"streamingBehavior", behavior}};
-}
 
 TEST(Agent, ChangesAFileAndGoesOnAfterARestart) {
   Workshop workshop;
@@ -81,6 +52,41 @@ TEST(Agent, ChangesAFileAndGoesOnAfterARestart) {
   EXPECT_THAT(workshop.model.request(2)->body, HasSubstr("The note is written."));
 }
 
+// Taken sideways: its 2400 by 8 pixels are meant to stand on end.
+const std::string photo =
+    "/9j/4QAiRXhpZgAASUkqAAgAAAABABIBAwABAAAABgAAAAAAAAD/2wBDABALDA4MChAODQ4SERATGCgaGBYWGDEjJR0oOjM9PDkz"
+    "ODdASFxOQERXRTc4UG1RV19iZ2hnPk1xeXBkeFxlZ2P/wAALCAAICWABAREA/8QAFQABAQAAAAAAAAAAAAAAAAAAAAf/xAAUEAEA"
+    "AAAAAAAAAAAAAAAAAAAA/9oACAEBAAA/AKAA"s +
+    std::string(98, 'A') + "D/2Q==";
+
+TEST(Agent, ShowsTheModelPicturesThatItCanUse) {
+  Workshop workshop;
+  workshop.script.add(ModelReply{{Call{"read", R"({"path": "photo.jpg"})"}}});
+  workshop.script.add(ModelReply{{Say{"It stands."}}});
+  write_file(workshop.folder / "project/photo.jpg", base64_decode(photo).value()).value();
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop);
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  Json asked = prompt("Does it stand?");
+  asked.as_object()["images"] = {{{"data", photo}, {"mimeType", "image/jpeg"}},
+                                 {{"data", photo.substr(0, 240)}, {"mimeType", "image/jpeg"}}};
+  program.post("/api/agent/" + session, asked);
+  page.event("prompt_done");
+
+  const Json request = parse_json(workshop.model.request(1)->body).value();
+  const auto expect_upright = [](const Json& block) {
+    const std::string png = base64_decode(block.at("source").at("data").as_string()).value();
+    EXPECT_EQ(png.substr(12, 12), "IHDR\0\0\0\x07\0\0\x07\xD0"s);  // 7 by 2000
+  };
+  const Json& sent = request.at("messages").at(0).at("content");
+  expect_upright(sent.at(1));
+  EXPECT_EQ(sent.at(3).at("text"), "[Image resized from 8x2400 to 7x2000.]");
+  EXPECT_THAT(write_json(sent.at(4)), HasSubstr("[Image omitted: the image is damaged"));
+  const Json& result = request.at("messages").at(2).at("content").at(0).at("content");
+  expect_upright(result.at(1));
+}
+
 TEST(Agent, AnswersWhatIsAskedMeanwhile) {
   Workshop workshop;
   const Gate gate;
@@ -92,6 +98,7 @@ TEST(Agent, AnswersWhatIsAskedMeanwhile) {
   page.subscribe("agent:" + session);
   program.post(url, prompt("First?"));
   page.event("message_update");
+  EXPECT_EQ(program.get("/api/health").json().at("sessions"), 1);
   EXPECT_THAT(program.post(url, prompt("Second?")).body, HasSubstr(R"("queued":true)"));
   EXPECT_THAT(write_json(page.event("queue_update")), HasSubstr("Second?"));
   gate.open();
@@ -116,6 +123,43 @@ TEST(Agent, StopsWithAllItHasStarted) {
   const Json done = page.event("prompt_done");
   EXPECT_EQ(done.at("aborted"), true);
   // The program's end finds no process left.
+}
+
+TEST(Agent, SaysWhyAFullFileTakesNoMoreAndGoesOnWhenItDoes) {
+  Workshop workshop;
+  workshop.script.add(ModelReply{{Say{"Now it fits."}}});
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop);
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  rlimit usual{};
+  ASSERT_EQ(prlimit(program.id(), RLIMIT_FSIZE, nullptr, &usual), 0);
+  const rlimit tight{.rlim_cur = 1000, .rlim_max = usual.rlim_max};
+  ASSERT_EQ(prlimit(program.id(), RLIMIT_FSIZE, &tight, nullptr), 0);
+  program.post("/api/agent/" + session, prompt(std::string(2000, 'x')));
+  EXPECT_THAT(write_json(page.event("prompt_error")), HasSubstr("File too large"));
+  page.event("prompt_done");
+  ASSERT_EQ(prlimit(program.id(), RLIMIT_FSIZE, &usual, nullptr), 0);
+  program.post("/api/agent/" + session, prompt("Again."));
+  EXPECT_THAT(write_json(page.event("message_end")), HasSubstr("Again."));
+  page.event("prompt_done");
+  EXPECT_THAT(workshop.model.request(0)->body, testing::Not(HasSubstr("xxx")));
+}
+
+TEST(Agent, LeavesNothingRunningWhenItIsKilled) {
+  Workshop workshop;
+  workshop.script.add(
+      ModelReply{{Call{"bash", R"({"command": "sh -c 'echo > begun; sleep 1000' & wait"})"}}});
+  const std::string begun = workshop.folder / "project/begun";
+  ASSERT_EQ(::mkfifo(begun.c_str(), 0600), 0);
+  Program program(workshop.program());
+  const std::string session = new_session(program, workshop);
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  program.post("/api/agent/" + session, prompt("Wait."));
+  std::string line;
+  std::getline(std::ifstream(begun), line);  // waits for the command
+  program.end(SIGKILL);
 }
 
 TEST(Agent, LetsACutOffPageGoOnWhereItWas) {
@@ -145,6 +189,34 @@ TEST(Agent, LetsACutOffPageGoOnWhereItWas) {
   EXPECT_EQ(seen, std::vector<Json>(stays.events().begin() + 1, stays.events().end()));
 }
 
+TEST(Agent, ShowsALatePageWhatIsUnderWay) {
+  Workshop workshop;
+  const Gate gate;
+  const std::string words(100, 'w');
+  workshop.script.add(
+      ModelReply{{Say{words}, gate, Call{"bash", R"({"command": "echo shown; sleep 1000"})"}}});
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop), channel = "agent:" + session;
+  StreamClient page(program);
+  page.subscribe(channel);
+  const auto late_event = [&] {
+    StreamClient late(program);
+    late.subscribe(channel);
+    return write_json(late.events().back().at("data"));
+  };
+  program.post("/api/agent/" + session, prompt("Begin."));
+  while (!write_json(page.event("message_update")).contains(words)) {
+  }
+  EXPECT_THAT(late_event(), AllOf(HasSubstr(R"({"type":"message_start")"), HasSubstr(words)));
+  gate.open();
+  while (!write_json(page.event("tool_execution_update")).contains("shown")) {
+  }
+  EXPECT_THAT(late_event(), AllOf(HasSubstr(R"({"type":"tool_execution_update")"), HasSubstr("shown")));
+  program.post("/api/agent/" + session, {{"type", "abort"}});
+  page.event("prompt_done");
+  EXPECT_THAT(late_event(), HasSubstr(R"({"type":"connected","isStreaming":false)"));
+}
+
 TEST(Stream, TellsWhenAFileChanges) {
   Workshop workshop;
   const Program program(workshop.program());
@@ -171,7 +243,6 @@ TEST(Agent, SaysWhatItCannotDo) {
       {"new", {{"type", "x"}, {"backend", "x"}}, 400, "cwd is required"},
       {"new", {{"cwd", here + "/none"}}, 400, "Directory not found: " + here + "/none"},
       {"new", {{"cwd", here}, {"backend", "Quick"}}, 400, "backend must be rpc or quick"},
-      {"new", {{"cwd", here}, {"message", "x"}}, 500, "The external engine is not available"},
       {"new",
        {{"cwd", here}, {"backend", "quick"}, {"provider", "scripted"}, {"modelId", "none"}},
        500,
@@ -180,7 +251,6 @@ TEST(Agent, SaysWhatItCannotDo) {
       {session, {{"type", "Prompt"}}, 500, "unknown command: Prompt"},
       {session, {{"type", "abort"}}, 500, "No active run to abort"},
       {session, {{"type", "set_backend"}}, 400, "backend is required"},
-      {session, {{"type", "set_backend"}, {"backend", "rpc"}}, 409, "The external engine is not available"},
   };
   const Program without_models;
   EXPECT_THAT(without_models.post("/api/agent/new", {{"cwd", here}, {"backend", "quick"}}).body,

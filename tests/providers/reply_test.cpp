@@ -63,6 +63,17 @@ TEST_P(Protocol, StreamsAReplyWhileItIsBeingWritten) {
   EXPECT_NEAR(message->usage.cost.total, (80 * 3 + 20 * 0.3 + 10 * 15) / 1e6, 1e-9);
 }
 
+TEST_P(Protocol, ShowsTheLastWordsBeforeAPause) {
+  const ModelServer server(ModelScript({ModelReply{{Say{"One moment, please.", 1}, Silence{}}}}));
+  auto stream = ask(model(server.url("")), greeting, {.stream_idle_timeout = 10s});
+  std::string text;
+  while (text != "One moment, please.") {
+    const auto event = stream.next_event();
+    ASSERT_TRUE(event && !event->terminal());
+    if (event->kind == text_delta) text += event->text;
+  }
+}
+
 TEST_P(Protocol, HandsAConversationOnToTheOthers) {
   const ModelScript script;
   const ModelServer server(script);

@@ -57,6 +57,10 @@ class AnthropicSpeaker final : public Speaker {
   }
 
   std::string find_fault() const override {
+    const Json* thinking = find_member(request_, "thinking");
+    const Json* budget = thinking ? find_member(*thinking, "budget_tokens") : nullptr;
+    if (budget && budget->as_int64() < 1024)
+      return "thinking.enabled.budget_tokens: Input should be greater than or equal to 1024";
     std::set<std::string> open;  // calls that the next message must answer
     for (const Json& message : request_.at("messages").as_array()) {
       if (message.at("content").is_string() && open.empty()) continue;

@@ -33,6 +33,9 @@ std::unique_ptr<Speaker> new_responses_speaker(const Json& request);
 /// An event as all services send it; without a name when that is empty.
 std::string sse_event(std::string_view name, const Json& data);
 
+/// One that no reply has had before.
+std::string new_id(std::string_view prefix);
+
 /// Checks that ids hold nothing but letters, digits, "-" and "_", up to 64 of them.
 bool is_plain_id(std::string_view id);
 

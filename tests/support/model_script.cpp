@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "base/guarded.h"
+#include "base/ids.h"
 #include "support/model_protocol.h"
 
 namespace corvid::test {
@@ -41,7 +42,7 @@ class Teller {
   }
   void operator()(Call block) {
     ++calls_;
-    if (block.id.empty()) block.id = fmt::format("call_{}", calls_);
+    if (block.id.empty()) block.id = new_id("call");
     begin(block);
     add_pieces(block.arguments, block.piece);
   }
@@ -122,6 +123,10 @@ std::string sse_event(std::string_view name, const Json& data) {
   std::string event;
   if (!name.empty()) event = fmt::format("event: {}\n", name);
   return event + "data: " + write_json(data) + "\n\n";
+}
+
+std::string new_id(std::string_view prefix) {
+  return fmt::format("{}_{}", prefix, random_hex(16));
 }
 
 bool is_plain_id(std::string_view id) {

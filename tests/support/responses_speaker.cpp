@@ -40,7 +40,7 @@ class ResponsesSpeaker final : public Speaker {
       item_["content"] = JsonArray{{{"type", "output_text"}, {"text", text_}, {"annotations", JsonArray()}}};
     } else if (type == "reasoning") {
       item_["summary"] = JsonArray{{{"type", "summary_text"}, {"text", text_}}};
-      item_["encrypted_content"] = signature_;
+      if (reasoning_is_included()) item_["encrypted_content"] = signature_;
     } else {
       item_[type == "function_call" ? "arguments" : "input"] = text_;
     }
@@ -68,6 +68,8 @@ class ResponsesSpeaker final : public Speaker {
       const auto id = string_member(item, "id");
       if (id && !is_plain_id(*id)) return "input.id: only letters, numbers, underscores or dashes, up to 64";
       if (id && !ids.emplace(*id).second) return "Duplicate item found";
+      if (type == "reasoning" && !find_member(item, "encrypted_content") && !is_stored())
+        return "Item not found. Items are not persisted when `store` is set to false";
       if (type.ends_with("_call")) {
         const std::string call(item.at("call_id").as_string());
         if (!is_plain_id(call)) return "input.call_id: string too long or with characters out of place";
@@ -89,12 +91,19 @@ class ResponsesSpeaker final : public Speaker {
     return {{"id", "resp_1"}, {"status", status}, {"model", request_.at("model")}, {"output", JsonArray()}};
   }
   std::string begin_item(JsonObject item, std::string_view id_prefix, std::string_view delta_event) {
-    // Never the same in one conversation.
-    item["id"] = fmt::format("{}_{}_{}", id_prefix, request_.at("input").as_array().size(), output_.size());
+    item["id"] = new_id(id_prefix);
     item_ = std::move(item);
     delta_event_ = delta_event;
     text_.clear();
     return event("response.output_item.added", {{"output_index", output_.size()}, {"item", item_}});
+  }
+  bool is_stored() const {
+    const Json* store = find_member(request_, "store");
+    return !store || *store != false;
+  }
+  bool reasoning_is_included() const {
+    const Json* include = find_member(request_, "include");
+    return include && write_json(*include).contains("\"reasoning.encrypted_content\"");
   }
   bool takes_plain_text(std::string_view name) const {
     const Json* tools = find_member(request_, "tools");

@@ -1,6 +1,6 @@
 // Every request to the server, with its answer's type.
 import type {
-  AgentState,
+  Backend,
   ConnectionTest,
   CustomProvider,
   EnabledModels,
@@ -18,6 +18,7 @@ import type {
   SessionList,
   SessionMarks,
   ToolSettings,
+  TreeNode,
 } from './types';
 import { t } from '../stores/preferences.svelte';
 
@@ -25,6 +26,8 @@ export class ApiError extends Error {
   constructor(
     message: string,
     readonly status: number,
+    /** How long the server wants to be left alone. */
+    readonly wait = 0,
   ) {
     super(message);
   }
@@ -38,6 +41,18 @@ export class ApiError extends Error {
 export function words(error: unknown): string {
   if (error instanceof ApiError && error.isNotBuilt) return t('notBuilt');
   return error instanceof Error ? error.message : String(error);
+}
+
+/** Model services wrap what went wrong in JSON: this unwraps it. */
+export function plain(text: string): string {
+  const at = text.indexOf('{');
+  try {
+    const told = JSON.parse(text.slice(at)) as { message?: unknown; error?: { message?: unknown } };
+    const message = told.error?.message ?? told.message;
+    return typeof message === 'string' ? `${text.slice(0, at)}${message}` : text;
+  } catch {
+    return text;
+  }
 }
 
 async function request<T>(method: string, path: string, body?: unknown): Promise<T> {
@@ -56,8 +71,9 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
   if (response.status === 401 && location.pathname !== '/login') {
     location.assign('/login?next=' + encodeURIComponent(location.pathname + location.search));
   }
-  const error = (answer as { error?: unknown } | undefined)?.error;
-  throw new ApiError(typeof error === 'string' ? error : text || `HTTP ${response.status}`, response.status);
+  const { error, retryAfterMs } = (answer ?? {}) as { error?: unknown; retryAfterMs?: number };
+  const message = typeof error === 'string' ? error : text || `HTTP ${response.status}`;
+  throw new ApiError(message, response.status, retryAfterMs);
 }
 
 interface MarksAnswer {
@@ -75,20 +91,29 @@ export const api = {
   validateFolder: (cwd: string) => request<{ cwd: string }>('POST', '/api/cwd/validate', { cwd }),
 
   login: (password: string) => request<unknown>('POST', '/api/web-auth', { password }),
+  logout: () => request<unknown>('DELETE', '/api/web-auth'),
+  hasPassword: () => request<{ enabled: boolean }>('GET', '/api/web-auth').then((answer) => answer.enabled),
 
-  newSession: (body: { cwd: string; provider?: string; modelId?: string; thinkingLevel?: string }) =>
-    request<NewSession>('POST', '/api/agent/new', { ...body, type: 'ensure_session', backend: 'quick' }),
-  agentState: (id: string) =>
-    request<{ running: boolean; state?: AgentState }>('GET', `${agent(id)}?systemPrompt=0`),
+  newSession: (body: { cwd: string; backend: Backend; provider?: string; modelId?: string; thinkingLevel?: string }) =>
+    request<NewSession>('POST', '/api/agent/new', { ...body, type: 'ensure_session' }),
+  backend: (id: string) =>
+    request<{ backend: Backend }>('GET', `${agent(id)}?systemPrompt=0`).then((answer) => answer.backend),
   command: <T>(id: string, command: { type: string; [key: string]: unknown }) =>
     request<{ data: T }>('POST', agent(id), command).then((answer) => answer.data),
 
   sessions: () => request<SessionList>('GET', '/api/sessions?details=1'),
-  context: (id: string, before?: string) =>
+  context: (id: string, { leafId, before, tail = 50 }: { leafId?: string | null; before?: string; tail?: number }) =>
     request<{ context: SessionContext }>(
       'GET',
-      `${session(id)}/context?tail=50&deferThinking=1&deferMedia=1${before ? `&before=${part(before)}` : ''}`,
+      `${session(id)}/context?tail=${tail}&deferThinking=1&deferMedia=1` +
+        (leafId ? `&leafId=${part(leafId)}` : '') +
+        (before ? `&before=${part(before)}` : ''),
     ).then((answer) => answer.context),
+  tree: (id: string) => request<{ tree: TreeNode[] }>('GET', `${session(id)}?tree=summary&tail=1&deferThinking=1`),
+  entry: (id: string, entry: string) =>
+    request<{ entry: { parentId: string | null } }>('GET', `${session(id)}/entries/${part(entry)}`).then(
+      (answer) => answer.entry,
+    ),
   thinking: (id: string, entry: string, blockIndex: number) =>
     request<{ thinking: string }>('GET', `${session(id)}/entries/${part(entry)}/thinking?blockIndex=${blockIndex}`).then(
       (answer) => answer.thinking,

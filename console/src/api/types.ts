@@ -32,6 +32,13 @@ export interface Usage {
   cost?: { total?: number };
 }
 
+/** What a reply cost beside its tokens, for those who want to know. */
+export type TranscriptNotice =
+  | { kind: 'cache_miss'; missedTokens: number; missedCost: number; modelChanged?: boolean; idleMinutes?: number }
+  | { kind: 'cache_warm'; cost: number; note?: string }
+  | { kind: 'summary_cost'; tokens: number; cost: number }
+  | { kind: 'reasoning_dropped'; provider: string; count: number; reasons?: string[] };
+
 export interface Message {
   role: string;
   content?: string | Block[];
@@ -46,13 +53,28 @@ export interface Message {
   /** Of a command that the person ran. */
   command?: string;
   output?: string;
-  /** Of a compaction or a branch. */
-  summary?: string;
+  exitCode?: number | null;
+  /** Of a note that is no one's message: what it tells of. */
+  customType?: string;
+  display?: boolean;
+  transcriptNotices?: TranscriptNotice[];
 }
 
 export interface ToolResult {
   content: Block[];
   details?: unknown;
+}
+
+/** Asked by an extension of the external engine, which waits for the answer. */
+export interface Question {
+  id: string;
+  method: string;
+  title?: string;
+  message?: string;
+  options?: string[];
+  placeholder?: string;
+  /** What the answer begins with. */
+  value?: string;
 }
 
 export type AgentEvent =
@@ -61,7 +83,7 @@ export type AgentEvent =
   | { type: 'agent_start' | 'agent_end' }
   | { type: 'message_start'; message: Message }
   | { type: 'message_update'; message: Message | null; assistantMessageEvent: { type: string } }
-  | { type: 'message_end'; message: Message }
+  | { type: 'message_end'; message: Message; transcriptNotices?: TranscriptNotice[] }
   | { type: 'user_message_entry'; entryId: string; message: Message }
   | { type: 'tool_execution_start'; toolCallId: string; toolName: string; args: Record<string, unknown> }
   | { type: 'tool_execution_update'; toolCallId: string; partialResult: ToolResult }
@@ -70,7 +92,13 @@ export type AgentEvent =
   | { type: 'queue_update'; steering: string[]; followUp: string[] }
   | { type: 'prompt_error'; errorMessage: string }
   | { type: 'agent_settled' | 'prompt_done'; aborted: boolean }
-  | { type: 'session_info_changed'; name: string };
+  | { type: 'session_info_changed'; name: string }
+  | ({ type: 'extension_ui_request' } & Question)
+  | { type: 'extension_ui_closed'; id: string }
+  | { type: 'session_shutdown' };
+
+/** Who runs a session: the external engine program, or corvid itself. */
+export type Backend = 'rpc' | 'quick';
 
 export interface ModelName {
   provider: string;
@@ -96,6 +124,20 @@ export interface SessionContext {
   entryIds: string[];
   oldestEntryId: string | null;
   hasMore: boolean;
+}
+
+/** An entry where the conversation branches, or a branch ends. What leads to it is folded into it. */
+export interface TreeNode {
+  entry: { id: string };
+  children: TreeNode[];
+  compressedEntryIds?: string[];
+  branchPreview?: { role?: string; text: string };
+}
+
+export interface SessionTool {
+  name: string;
+  description: string;
+  active: boolean;
 }
 
 export interface SessionInfo {
@@ -196,12 +238,20 @@ export interface KeyProvider {
   source?: 'stored' | 'environment';
 }
 
+export interface CustomModel {
+  id: string;
+  name?: string;
+  contextWindow?: number | null;
+  input?: string[];
+  reasoning?: boolean;
+}
+
 export interface CustomProvider {
   name?: string;
   baseUrl?: string;
   api?: string;
   apiKey?: string;
-  models?: { id: string; name?: string }[];
+  models?: CustomModel[];
 }
 
 export interface ModelsConfig {

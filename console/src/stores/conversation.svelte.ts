@@ -1,89 +1,83 @@
-// One session as the stream and the stored pages tell it.
-import { tick } from 'svelte';
-import { api, ApiError, words } from '../api/client';
+// One session: its transcript, its agent, and what is asked of both.
+import { api, words } from '../api/client';
 import { stream } from '../api/stream';
-import type { AgentEvent, AgentState, Block, Message, ToolResult } from '../api/types';
+import type { AgentEvent, AgentState, Message, Question } from '../api/types';
+import { Branches, endOf, type Place } from './branches.svelte';
 import { sessions } from './sessions.svelte';
-
-export interface Entry {
-  key: number;
-  id: string | null;
-  message: Message;
-  /** Still growing. */
-  isLive: boolean;
-}
-
-export interface ToolRun {
-  state: 'running' | 'done' | 'failed' | 'interrupted';
-  result: ToolResult | null;
-  startedAt: number | null;
-  milliseconds: number | null;
-}
+import { textOf, Transcript, type Entry } from './transcript.svelte';
 
 export interface Image {
   data: string;
   mimeType: string;
 }
 
-export function blocksOf(message: Message): Block[] {
-  const content = message.content ?? [];
-  return typeof content === 'string' ? [{ type: 'text', text: content }] : content;
+const answerable = ['select', 'confirm', 'input', 'editor', 'custom'];
+
+/** What a person wrote. */
+export interface Draft {
+  text: string;
+  images: Image[];
 }
 
-export const textOf = (message: Message) =>
-  blocksOf(message)
-    .flatMap((block) => (block.type === 'text' ? [block.text] : []))
-    .join('\n');
-
 export class Conversation {
-  entries = $state<Entry[]>([]);
-  tools = $state<Record<string, ToolRun>>({});
+  readonly transcript = new Transcript();
+  readonly branches: Branches;
   agent = $state.raw<AgentState | null>(null);
   /** In dollars, for the whole session. */
   cost = $state(0);
   isRunning = $state(false);
-  isLoading = $state(true);
-  hasOlder = $state(false);
-  isReadingOlder = false;
-  isHistoryMissing = $state(false);
   error = $state('');
+  /** The session belongs to an engine that doesn't answer. */
+  needsOtherBackend = $state(false);
   retry = $state.raw<Extract<AgentEvent, { type: 'retry_scheduled' }> | null>(null);
+  questions = $state.raw<Question[]>([]);
   queue = $state.raw<{ steering: string[]; followUp: string[] }>({ steering: [], followUp: [] });
   /** What the person folded or unfolded: it outlives the elements, which exist only while they are in sight. */
   unfolded = $state<Record<string, boolean>>({});
-  /** Entries are being added before the others. */
-  isPrepending = $state(false);
   /** Sent, but not yet seen in the conversation. */
-  sending = $state<string[]>([]);
+  sending = $state.raw<Draft[]>([]);
+  /** Sent, but never taken into the conversation. */
+  returned = $state.raw<Draft[]>([]);
+  /**
+   * The entry that the next message follows, when it isn't the newest one: the person went back, or looks at
+   * another branch. Empty for the very beginning.
+   */
+  place = $state<string | null>(null);
 
   /** Settled when nothing that happens from now on is missed, or when the stream keeps us waiting. */
   readonly joined: Promise<void>;
 
-  private nextKey = 0;
-  private oldest: string | null = null;
+  private readonly queuedImages = new Map<string, Image[]>();
   private growing: Message | null = null;
   private frame: number | null = null;
-  private readonly leave: () => void;
+  private isReadingOlder = false;
+  private hasNewBranches = true;
+  private leave = () => {};
   private hasLeft = false;
 
   constructor(readonly id: string) {
-    let join = () => {};
-    this.joined = new Promise((resolve) => {
-      join = resolve;
+    this.branches = new Branches(id);
+    // What there is to read comes first: the agent takes longer to wake.
+    this.joined = this.readPage(false, 10).then(() => this.join());
+    void this.joined.then(() => this.read());
+  }
+
+  private join(): Promise<void> {
+    if (this.hasLeft) return Promise.resolve();
+    return new Promise((resolve) => {
       setTimeout(resolve, 5000);
+      this.leave = stream.subscribe<AgentEvent>('agent:' + this.id, {
+        event: (event) => {
+          resolve();
+          this.take(event);
+        },
+        resync: () => void this.read(),
+        refused: (message) => {
+          resolve();
+          this.error = message;
+        },
+      });
     });
-    this.leave = stream.subscribe<AgentEvent>('agent:' + id, {
-      event: (event) => {
-        join();
-        this.take(event);
-      },
-      resync: () => void this.read(),
-      refused: (message) => {
-        join();
-        this.error = message;
-      },
-    });
-    void this.read();
   }
 
   close(): void {
@@ -91,92 +85,76 @@ export class Conversation {
     this.leave();
   }
 
-  /** Reads the newest stored page; what the stream told meanwhile stays. */
+  // Reading.
+
+  /** Reads what is stored; what the stream told meanwhile stays. */
   async read(): Promise<void> {
-    await Promise.all([this.readPage(), this.readState()]);
-    this.isLoading = false;
+    await this.attempt(() => this.readState());
+    await this.findBackend();
+    // A page that is asked for when nothing is under way also tells what was never stored.
+    await this.readPage(!this.isRunning);
+    await this.readBranches();
+  }
+
+  private readPage(isSettled: boolean, tail = 50): Promise<void> {
+    const { mark } = this.transcript;
+    return this.attempt(async () => {
+      const page = await api.context(this.id, { leafId: this.place, tail });
+      if (this.hasLeft) return;
+      if (this.transcript.takeNewest(page, mark, isSettled)) this.hasNewBranches = true;
+    });
+  }
+
+  private async readBranches(): Promise<void> {
+    if (!this.hasNewBranches || this.hasLeft) return;
+    this.hasNewBranches = false;
+    await this.attempt(() => this.branches.read());
+  }
+
+  /** Sessions of the external engine stay with it, but it isn't on every machine. */
+  private async findBackend(): Promise<void> {
+    if (this.agent || this.hasLeft) return;
+    this.needsOtherBackend = await api.backend(this.id).then((backend) => backend === 'rpc', () => false);
+  }
+
+  async useOwnBackend(): Promise<void> {
+    await this.attempt(async () => {
+      await this.command('set_backend', { backend: 'quick' });
+      this.needsOtherBackend = false;
+      this.error = '';
+      this.leave();
+      await this.join();
+      await this.read();
+    });
   }
 
   async readOlder(): Promise<void> {
-    if (!this.oldest || this.isReadingOlder) return;
+    const before = this.transcript.edge;
+    if (!before || this.isReadingOlder) return;
     this.isReadingOlder = true;
-    await this.readPage(this.oldest);
+    await this.attempt(async () => {
+      const page = await api.context(this.id, { before, tail: 200 });
+      if (before === this.transcript.edge) this.transcript.takeOlder(page);
+    });
     this.isReadingOlder = false;
   }
 
-  private async readPage(before?: string): Promise<void> {
-    try {
-      const page = await api.context(this.id, before);
-      if (this.hasLeft) return;
-      const known = new Set(this.entries.map((entry) => entry.id));
-      const added: Entry[] = [];
-      page.messages.forEach((message, index) => {
-        const id = page.entryIds[index] ?? null;
-        if (message.role === 'toolResult') this.takeResult(message);
-        else if (!known.has(id) && !this.give(message, id)) added.push(this.entry(message, id));
-      });
-      const reachesBack = before !== undefined || this.entries.length === 0;
-      if (before === undefined) {
-        this.insertNew(added);
-      } else {
-        this.isPrepending = true;
-        this.entries.unshift(...added);
-        void tick().then(() => (this.isPrepending = false));
-      }
-      if (reachesBack) {
-        this.oldest = page.oldestEntryId;
-        this.hasOlder = page.hasMore;
-      }
-      this.isHistoryMissing = false;
-    } catch (error) {
-      if (error instanceof ApiError && error.isNotBuilt) this.isHistoryMissing = true;
-      else this.error = words(error);
-    }
-  }
-
-  /** Stored messages go before those that the stream told later. */
-  private insertNew(added: Entry[]): void {
-    for (const entry of added) {
-      const time = entry.message.timestamp ?? 0;
-      let at = this.entries.length;
-      while (at > 0 && (this.entries[at - 1]?.message.timestamp ?? 0) > time) at--;
-      this.entries.splice(at, 0, entry);
-    }
-  }
-
   private async readState(): Promise<void> {
-    try {
-      const { state } = await api.agentState(this.id);
-      if (!state || this.hasLeft) return;
-      this.agent = state;
-      this.queue = state.queuedMessages;
-      this.setRunning(state.isStreaming);
-      this.cost = (await api.command<{ cost: number }>(this.id, { type: 'get_session_stats' })).cost;
-    } catch (error) {
-      if (!(error instanceof ApiError && error.isNotBuilt)) this.error = words(error);
-    }
+    const state = await this.command<AgentState>('get_state');
+    if (this.hasLeft) return;
+    this.agent = state;
+    this.queue = state.queuedMessages;
+    this.setRunning(state.isStreaming);
+    this.cost = (await this.command<{ cost: number }>('get_session_stats')).cost;
   }
 
-  private entry(message: Message, id: string | null = null, isLive = false): Entry {
-    return { key: this.nextKey++, id, message, isLive };
-  }
-
-  /** Gives a message that is shown already its stored form. */
-  private give(message: Message, id: string | null): boolean {
-    const entry = this.entries.findLast(
-      (entry) => entry.message.role === message.role && entry.message.timestamp === message.timestamp,
-    );
-    if (!entry || message.timestamp === undefined) return false;
-    if (id) entry.id = id;
-    return true;
-  }
+  // What the stream tells.
 
   private setRunning(isRunning: boolean): void {
     this.isRunning = isRunning;
     if (isRunning) return;
     this.retry = null;
-    for (const entry of this.entries) if (entry.isLive) entry.isLive = false;
-    for (const tool of Object.values(this.tools)) if (tool.state === 'running') tool.state = 'interrupted';
+    this.transcript.settle();
   }
 
   private take(event: AgentEvent): void {
@@ -189,6 +167,8 @@ export class Conversation {
     this.showGrowing();
     switch (event.type) {
       case 'connected':
+        // Those that are still open follow.
+        this.questions = [];
         this.setRunning(event.isStreaming);
         break;
       case 'resync':
@@ -197,52 +177,64 @@ export class Conversation {
       case 'agent_start':
         this.error = '';
         this.setRunning(true);
+        // The run goes on from somewhere else, so that is what there is to see.
+        if (this.place !== null) this.follow();
         break;
       case 'message_start':
-        if (event.message.role === 'assistant') this.grow(event.message, true);
+        if (event.message.role === 'assistant') this.show(event.message, true);
         break;
       case 'message_end':
-        this.finish(event.message);
+        this.finish({ ...event.message, transcriptNotices: event.transcriptNotices });
         break;
       case 'user_message_entry':
-        this.give(event.message, event.entryId);
+        this.transcript.name(event.message, event.entryId);
+        void this.readBranches();
         break;
       case 'tool_execution_start':
-        this.tools[event.toolCallId] = { state: 'running', result: null, startedAt: Date.now(), milliseconds: null };
+        this.transcript.caller(event.toolCallId)?.begin(event.toolCallId);
         break;
       case 'tool_execution_update': {
-        const tool = this.tools[event.toolCallId];
-        if (tool) tool.result = event.partialResult;
+        const run = this.transcript.caller(event.toolCallId)?.runs[event.toolCallId];
+        if (run) run.result = event.partialResult;
         break;
       }
-      case 'tool_execution_end': {
-        const startedAt = this.tools[event.toolCallId]?.startedAt ?? null;
-        this.tools[event.toolCallId] = {
-          state: event.isError ? 'failed' : 'done',
-          result: event.result,
-          startedAt,
-          milliseconds: startedAt === null ? null : Date.now() - startedAt,
-        };
+      case 'tool_execution_end':
+        this.transcript.caller(event.toolCallId)?.finish(event.toolCallId, event.result, event.isError);
         break;
-      }
       case 'retry_scheduled':
+        this.transcript.dropFailed();
         this.retry = event;
         break;
       case 'queue_update':
         this.queue = event;
         break;
       case 'prompt_error':
-        this.error = event.errorMessage;
+        // A reply that failed says so itself.
+        if (this.transcript.last?.message.errorMessage !== event.errorMessage) this.error = event.errorMessage;
+        this.returned = this.sending;
+        this.sending = [];
         break;
       case 'prompt_done':
+        this.questions = [];
         if (event.aborted) this.error = '';
-        this.sending = [];
         this.setRunning(false);
-        void this.readState();
+        void this.read();
         void sessions.refresh();
         break;
       case 'session_info_changed':
         void sessions.refresh();
+        break;
+      case 'extension_ui_request':
+        this.forgetQuestion(event.id);
+        if (answerable.includes(event.method)) this.questions = [...this.questions, event];
+        break;
+      case 'extension_ui_closed':
+        this.forgetQuestion(event.id);
+        break;
+      case 'session_shutdown':
+        // Asking for its state would start the engine again.
+        this.questions = [];
+        this.setRunning(false);
         break;
     }
   }
@@ -250,95 +242,140 @@ export class Conversation {
   private showGrowing(): void {
     if (this.frame !== null) cancelAnimationFrame(this.frame);
     this.frame = null;
-    if (this.growing) this.grow(this.growing, true);
+    if (this.growing) this.show(this.growing, true);
     this.growing = null;
   }
 
-  /** Changes only the blocks that changed, so that nothing else is drawn again. */
-  private grow(message: Message, isLive: boolean): void {
+  private show(message: Message, isLive: boolean): void {
     this.retry = null;
-    let entry = this.entries.findLast((entry) => entry.message.role === 'assistant');
-    if (!entry?.isLive && entry?.message.timestamp !== message.timestamp) entry = undefined;
-    if (!entry) {
-      this.entries.push(this.entry(message, null, isLive));
-      return;
-    }
-    entry.isLive = isLive;
-    const shown = entry.message.content;
-    if (!Array.isArray(shown) || !Array.isArray(message.content)) {
-      entry.message = message;
-      return;
-    }
-    message.content.forEach((block, index) => {
-      const old = shown[index];
-      if (old?.type === 'text' && block.type === 'text') old.text = block.text;
-      else if (old?.type === 'thinking' && block.type === 'thinking') old.thinking = block.thinking;
-      else shown[index] = block;
-    });
-    Object.assign(entry.message, { ...message, content: shown });
+    this.transcript.show(message, isLive);
   }
 
   private finish(message: Message): void {
-    if (message.role === 'assistant') {
-      this.grow(message, false);
-    } else if (message.role === 'toolResult') {
-      this.takeResult(message);
-    } else {
-      const sent = this.sending.indexOf(textOf(message));
-      if (sent >= 0) this.sending.splice(sent, 1);
-      if (!this.give(message, null)) this.entries.push(this.entry(message));
+    if (message.role === 'toolResult') {
+      this.transcript.takeResult(message, null);
+      return;
+    }
+    const text = message.role === 'user' ? textOf(message) : null;
+    const sent = this.sending.find((draft) => draft.text === text);
+    if (sent) this.sending = this.sending.filter((draft) => draft !== sent);
+    this.show(message, false);
+  }
+
+  // What the person asks for.
+
+  command<T>(type: string, members: object = {}): Promise<T> {
+    return api.command<T>(this.id, { type, ...members });
+  }
+
+  /** Does what a control asks for, and says why when it fails. */
+  async attempt(work: () => Promise<unknown>): Promise<void> {
+    try {
+      await work();
+    } catch (error) {
+      if (!this.hasLeft) this.error = words(error);
     }
   }
 
-  private takeResult({ toolCallId, content, details, isError }: Message): void {
-    if (!toolCallId) return;
-    const known = this.tools[toolCallId];
-    if (known?.result && known.state !== 'running' && known.state !== 'interrupted') return;
-    this.tools[toolCallId] = {
-      state: isError ? 'failed' : 'done',
-      result: { content: Array.isArray(content) ? content : [], details },
-      startedAt: known?.startedAt ?? null,
-      milliseconds: known?.milliseconds ?? null,
-    };
-  }
-
   /** Throws when the server refuses the message, which is then the sender's to keep. */
-  async send(message: string, images: Image[], behavior: 'steer' | 'followUp'): Promise<void> {
+  async send({ text, images }: Draft, behavior: 'steer' | 'followUp' = 'steer'): Promise<void> {
     this.error = '';
-    const isQueued = this.isRunning;
-    if (!isQueued) this.sending.push(message);
+    const draft = { text, images };
+    const place = this.place;
+    if (this.isRunning) {
+      if (images.length > 0) this.queuedImages.set(text, images);
+    } else {
+      this.sending = [...this.sending, draft];
+    }
     try {
-      await api.command(this.id, { type: 'prompt', message, images, streamingBehavior: behavior });
+      if (place !== null) {
+        await this.command('navigate_tree', { targetId: place });
+        this.hasNewBranches = true;
+      }
+      this.place = null;
+      await this.command('prompt', { message: text, images, streamingBehavior: behavior });
     } catch (error) {
-      this.sending = this.sending.filter((text) => text !== message);
+      this.place = place;
+      this.sending = this.sending.filter((other) => other !== draft);
       throw error;
     }
   }
 
+  private forgetQuestion(id: string): void {
+    this.questions = this.questions.filter((question) => question.id !== id);
+  }
+
+  async answer({ id }: Question, members: object): Promise<void> {
+    await this.command('extension_ui_response', { id, ...members });
+    this.forgetQuestion(id);
+  }
+
   async stop(): Promise<void> {
     try {
-      await api.command(this.id, { type: 'abort' });
+      await this.command('abort');
     } catch (error) {
       // It may have ended by itself just now.
-      await this.readState();
+      await this.attempt(() => this.readState());
       if (this.isRunning) this.error = words(error);
     }
   }
 
-  /** Returns the texts that nobody has read yet. */
-  async takeBack(): Promise<string[]> {
-    const taken = await api.command<{ steering: string[]; followUp: string[] }>(this.id, { type: 'clear_queue' });
-    return [...taken.steering, ...taken.followUp];
+  /** Returns what nobody has read yet. */
+  async takeBack(): Promise<Draft> {
+    const { steering, followUp } = await this.command<{ steering: string[]; followUp: string[] }>('clear_queue');
+    const texts = [...steering, ...followUp];
+    const images = texts.flatMap((text) => this.queuedImages.get(text) ?? []);
+    this.queuedImages.clear();
+    return { text: texts.join('\n\n'), images };
   }
 
-  async setModel(provider: string, modelId: string): Promise<void> {
-    await api.command(this.id, { type: 'set_model', provider, modelId });
+  async change(type: string, members: object): Promise<void> {
+    await this.command(type, members);
     await this.readState();
   }
 
-  async setThinkingLevel(level: string): Promise<void> {
-    await api.command(this.id, { type: 'set_thinking_level', level });
-    await this.readState();
+  // Branches.
+
+  /** The ways to choose from where this entry begins one of them. */
+  placeOf(entry: Entry): Place | undefined {
+    const place = this.branches.find(entry.id);
+    if (!place) return undefined;
+    const before = this.transcript.entries[this.transcript.entries.indexOf(entry) - 1];
+    const isFirst = before ? this.branches.find(before.id) !== place : !this.transcript.hasOlder;
+    return isFirst ? place : undefined;
+  }
+
+  choose({ fork, way }: Place, step: number): Promise<void> {
+    const chosen = fork.ways[way + step];
+    return chosen ? this.goTo(endOf(chosen)) : Promise.resolve();
+  }
+
+  /** Shows the branch that ends there. The next message follows it. */
+  async goTo(entry: string | null): Promise<void> {
+    this.place = entry;
+    await this.read();
+  }
+
+  /** Back to where the agent works. */
+  follow(): void {
+    void this.goTo(null);
+  }
+
+  /** Sends a message anew: what followed its first form stays in a branch of its own. */
+  async sendAgain(entry: Entry, draft: Draft): Promise<void> {
+    if (!entry.id) return;
+    const { parentId } = await api.entry(this.id, entry.id);
+    const { entries } = this.transcript;
+    const place = this.place;
+    this.place = parentId ?? '';
+    this.transcript.cutFrom(entry);
+    try {
+      await this.send(draft);
+    } catch (error) {
+      this.place = place ?? entries.at(-1)?.end ?? null;
+      this.transcript.entries = entries;
+      throw error;
+    }
   }
 }
 

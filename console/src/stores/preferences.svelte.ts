@@ -1,4 +1,5 @@
-// Language and colours, kept in this browser.
+// Language, colours and who runs new sessions, kept in this browser.
+import type { Backend } from '../api/types';
 import { texts, type TextKey } from '../texts';
 
 export const locales = { en: 'English', 'zh-CN': '简体中文', 'zh-TW': '繁體中文' } as const;
@@ -16,6 +17,7 @@ function usualLocale(): Locale {
 const stored = localStorage.getItem('nimbo-locale');
 let locale = $state<Locale>(isLocale(stored) ? stored : usualLocale());
 let theme = $state<Theme>((localStorage.getItem('corvid-theme') as Theme | null) ?? 'system');
+let backend = $state<Backend>(localStorage.getItem('corvid-backend') === 'rpc' ? 'rpc' : 'quick');
 const systemDark = matchMedia('(prefers-color-scheme: dark)');
 
 function apply(): void {
@@ -43,6 +45,14 @@ export const preferences = {
     localStorage.setItem('corvid-theme', value);
     apply();
   },
+  /** Of new sessions. */
+  get backend() {
+    return backend;
+  },
+  set backend(value: Backend) {
+    backend = value;
+    localStorage.setItem('corvid-backend', value);
+  },
 };
 
 /** A text in the chosen language; {0}, {1} stand for the values. */
@@ -50,3 +60,10 @@ export function t(key: TextKey, ...values: (string | number)[]): string {
   const text = texts[key][locale === 'en' ? 0 : locale === 'zh-CN' ? 1 : 2];
   return text.replace(/\{(\d)\}/g, (_, index: string) => String(values[Number(index)] ?? ''));
 }
+
+const compact = $derived(new Intl.NumberFormat(locale, { notation: 'compact', maximumFractionDigits: 1 }));
+
+/** A large number in few characters. */
+export const count = (number: number) => compact.format(number);
+
+export const money = (dollars: number) => `$${dollars.toFixed(dollars < 1 ? 3 : 2)}`;

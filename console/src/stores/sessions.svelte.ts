@@ -77,9 +77,9 @@ class SessionStore {
     this.marks = await api.mark(id, marks);
   }
 
-  /** Returns the id of the copy. */
-  async fork(id: string): Promise<string> {
-    const { sessionId } = await api.fork(id);
+  /** Returns the id of the copy, which ends with that entry or has all of the newest branch. */
+  async fork(id: string, entry?: string): Promise<string> {
+    const { sessionId } = await api.fork(id, entry);
     await this.refresh();
     return sessionId;
   }

@@ -8,7 +8,7 @@ using enum AssistantEventKind;
 
 namespace {
 
-// Text waits for more until there is so much of it or the last was so long ago.
+// Text waits for more, until there is so much of it or the last went out so long ago.
 constexpr size_t flush_size = 64;
 constexpr auto flush_interval = std::chrono::milliseconds(40);
 
@@ -65,6 +65,11 @@ void Reply::flush() {
   push(events_of(message.content[waiting_index_]).delta, waiting_index_, waiting_);
   waiting_.clear();
   last_flush_ = std::chrono::steady_clock::now();
+}
+
+std::optional<std::chrono::steady_clock::time_point> Reply::flush_due() const {
+  if (waiting_.empty()) return std::nullopt;
+  return last_flush_ + flush_interval;
 }
 
 void Reply::add_arguments(size_t index, std::string_view piece) {

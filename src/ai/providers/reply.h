@@ -29,6 +29,8 @@ class Reply {
   void end_block(size_t index);
   /// Sends the text that still waits for more.
   void flush();
+  /// When to do so if no more comes; nothing when no text waits.
+  std::optional<std::chrono::steady_clock::time_point> flush_due() const;
   /// Lets the stream know what changed besides the content.
   void publish() { sender_.update_partial_message(message); }
 

@@ -87,6 +87,7 @@ Result<std::optional<SseEvent>> SseReader::next_event() {
     if (parser_.unfinished_size() > event_limit)
       return fail("sse error: an event of the reply is larger than 64 MiB");
 
+    if (const auto due = reply_.flush_due(); due && !response_.wait_until(*due)) reply_.flush();
     const auto bytes = response_.read();
     if (!bytes && cancel_.cancelled()) return aborted();
     if (!bytes && bytes.error().kind == ErrorKind::timed_out)

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "ai/providers/reply.h"
 #include "base/cancel.h"
 #include "base/result.h"
 #include "http/client.h"
@@ -50,11 +51,11 @@ class SseParser {
   bool delivered_ = false;  // the name and data are those of the event given out last
 };
 
-/// Reads the events of a response.
+/// Reads the events of a response. When the service pauses, what it has said so far is sent on.
 class SseReader {
  public:
-  SseReader(http::ClientResponse response, CancelToken cancel)
-      : response_(std::move(response)), cancel_(std::move(cancel)) {}
+  SseReader(http::ClientResponse response, Reply& reply, CancelToken cancel)
+      : response_(std::move(response)), reply_(reply), cancel_(std::move(cancel)) {}
 
   /// Nothing at the end of the stream. Error texts are fit for people; kind cancelled when the token
   /// has fired.
@@ -62,6 +63,7 @@ class SseReader {
 
  private:
   http::ClientResponse response_;
+  Reply& reply_;
   const CancelToken cancel_;
   SseParser parser_;
 };

@@ -10,7 +10,9 @@
 #include "core/system_prompt.h"
 #include "harness/create.h"
 #include "harness/session/durable_store.h"
+#include "harness/session/entry_line.h"
 #include "tools/builtin_tool.h"
+#include "tools/inline_images.h"
 
 namespace corvid {
 namespace {
@@ -89,11 +91,12 @@ HarnessSettings NativeBackend::collect_settings(const SessionStorage& session, M
       .model = std::move(model),
       .thinking_level = enum_value<ThinkingLevel>(level).value_or(ThinkingLevel::off),
       .providers = {new_session_provider(around_.paths, provider)},
-      .stream = {.max_retries = user.request_max_retries, .max_retry_delay = user.request_max_retry_delay},
+      .stream = {.max_retries = user.request_max_retries},
       .system_prompt = build_system_prompt(around_.paths, place_.cwd, active),
       .tools = std::move(tools),
       .active_tool_names = encode_tool_selection(active),
       .retry = user.retry,
+      .fit_images = fit_inline_images,
   };
 }
 
@@ -191,6 +194,17 @@ void NativeBackend::publish_queues() {
   publish({{"type", "queue_update"},
            {"steering", texts_json(queued->steering)},
            {"followUp", texts_json(queued->follow_up)}});
+}
+
+Result<SessionStats> NativeBackend::stats() {
+  return counted_.with([&](Counted& counted) -> Result<SessionStats> {
+    const auto entries = TRY(harness_->session().list_entries({.forward = true, .cursor = counted.last_seq}));
+    for (const SharedEntry& entry : entries) {
+      if (const auto json = session_entry_to_file_json(*entry)) counted.stats.add(*json);
+      counted.last_seq = entry->seq;
+    }
+    return counted.stats;
+  });
 }
 
 void NativeBackend::close() {

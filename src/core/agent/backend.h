@@ -13,6 +13,7 @@
 #include "base/task.h"
 #include "core/agent/events.h"
 #include "core/paths.h"
+#include "core/sessions/stats.h"
 #include "harness/handle.h"
 #include "os/allowed_roots.h"
 
@@ -56,6 +57,9 @@ class NativeBackend {
   /// Tells which messages wait.
   void publish_queues();
 
+  /// Of the whole conversation, all branches. Each entry is counted once, not again for every question.
+  Result<SessionStats> stats();
+
   /// As the user named it, which may be no level that there is.
   std::string thinking_level() const { return thinking_level_.with(std::identity()); }
   void set_thinking_level_name(std::string level) {
@@ -82,8 +86,14 @@ class NativeBackend {
   void report_end(const Result<RunOutcome>& outcome);
   void report_warnings();
 
+  struct Counted {
+    SessionStats stats;
+    uint64_t last_seq = 0;
+  };
+
   const SessionPlace place_;
   const BackendSurroundings around_;
+  Guarded<Counted> counted_;
   Guarded<std::string> thinking_level_;
   std::optional<HarnessHandle> harness_;  // there once assembled
   // Held while a message is queued behind a run, and while a run looks for such at its end: none is left

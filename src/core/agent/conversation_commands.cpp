@@ -1,61 +1,20 @@
 // Commands that read and change the conversation as a whole.
 #include "core/agent/commands.h"
-#include "harness/session/durable_store.h"
+#include "core/sessions/fork.h"
+#include "harness/session_file.h"
 
 namespace corvid {
-namespace {
-
-struct Totals {
-  int64_t tokens = 0;
-  double cost = 0;
-
-  void add(const Usage& usage) {
-    tokens += usage.total_tokens;
-    cost += usage.cost.total;
-  }
-  void add(const std::optional<Usage>& usage) {
-    if (usage) add(*usage);
-  }
-};
-
-Totals sum_usage(const std::vector<SharedEntry>& entries) {
-  Totals totals;
-  for (const SharedEntry& entry : entries) {
-    if (const auto* reply = entry->message<AssistantMessage>()) totals.add(reply->usage);
-    if (const auto* result = entry->message<ToolResultMessage>()) totals.add(result->usage);
-    if (const auto* compaction = entry->as<CompactionEntry>()) totals.add(compaction->usage);
-    if (const auto* summary = entry->as<BranchSummaryEntry>()) totals.add(summary->usage);
-    const auto* raw = entry->as<RawEntry>();
-    const Json* usage = raw && raw->type() == "usage" ? find_member(raw->value, "usage") : nullptr;
-    if (usage)
-      if (const auto read = from_json<Usage>(*usage)) totals.add(*read);
-  }
-  return totals;
-}
-
-}  // namespace
-
 Result<Json> get_session_stats(NativeBackend& backend, const Json& /*command*/) {
-  const std::vector<SharedEntry> entries = TRY(backend.harness().session().list_entries());
-  size_t questions = 0, replies = 0, calls = 0, results = 0;
-  for (const SharedEntry& entry : entries) {
-    questions += entry->message<UserMessage>() != nullptr;
-    results += entry->message<ToolResultMessage>() != nullptr;
-    if (const auto* reply = entry->message<AssistantMessage>()) {
-      ++replies;
-      calls += collect_tool_calls(reply->content).size();
-    }
-  }
-  const Totals totals = sum_usage(entries);
+  const SessionStats stats = TRY(backend.stats());
   return JsonObject{{"sessionFile", backend.place().file},
                     {"sessionId", backend.place().id},
-                    {"userMessages", questions},
-                    {"assistantMessages", replies},
-                    {"toolCalls", calls},
-                    {"toolResults", results},
-                    {"totalMessages", questions + replies + results},
-                    {"tokens", totals.tokens},
-                    {"cost", totals.cost},
+                    {"userMessages", stats.user_messages},
+                    {"assistantMessages", stats.assistant_messages},
+                    {"toolCalls", stats.tool_calls},
+                    {"toolResults", stats.tool_results},
+                    {"totalMessages", stats.user_messages + stats.assistant_messages + stats.tool_results},
+                    {"tokens", stats.reported_tokens},
+                    {"cost", stats.cost},
                     {"totalActiveMs", 0}};
 }
 
@@ -87,10 +46,14 @@ Result<Json> navigate_tree(NativeBackend& backend, const Json& command) {
   return JsonObject{{"cancelled", false}};
 }
 
-Result<Json> fork_session(NativeBackend& backend, const Json& /*command*/) {
-  const SessionHandle copy = TRY(
-      fork_durable_session_store(backend.paths().sessions_dir, backend.place().file, backend.place().cwd));
-  return JsonObject{{"cancelled", false}, {"newSessionId", copy->session_id()}};
+Result<Json> fork_session(NativeBackend& backend, const Json& command) {
+  // Without an entry, what the conversation is now: it may have gone back since its last one.
+  const auto wanted = string_member(command, "entryId");
+  const auto leaf =
+      wanted ? std::optional(std::string(*wanted)) : TRY(backend.harness().session().lane_leaf());
+  const std::string copy =
+      TRY(fork_session_at_entry(backend.paths().sessions_dir, backend.place().file, leaf));
+  return JsonObject{{"cancelled", false}, {"newSessionId", TRY(read_session_header(copy)).id}};
 }
 
 Result<Json> set_session_name(NativeBackend& backend, const Json& command) {

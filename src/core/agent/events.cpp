@@ -158,9 +158,16 @@ void SessionEvents::publish(SessionEvent event) {
   send(std::move(event));
 }
 
-void SessionEvents::begin_backend() {
+SessionEvents::Subscription SessionEvents::subscribe() {
   const std::lock_guard lock(mutex_);
+  return {channel_.subscribe(), ongoing_};
+}
+
+void SessionEvents::begin_backend(size_t room) {
+  const std::lock_guard lock(mutex_);
+  channel_.set_capacity(room);
   send_waiting();
+  ongoing_ = {};
   if (std::exchange(had_backend_, true)) send(SharedJson(Json{{"type", "resync"}, {"reason", "lagged"}}));
 }
 
@@ -184,6 +191,7 @@ void SessionEvents::hold_back(MessageUpdateEvent update) {
 }
 
 void SessionEvents::send(SessionEvent event) {
+  ongoing_.take(event);
   channel_.send(std::make_shared<const SessionEvent>(std::move(event)));
 }
 

@@ -10,6 +10,15 @@ namespace {
 constexpr std::string_view backend_entry = "corvid:agent-backend";
 constexpr std::string_view tools_entry = "corvid:tool-selection";
 
+Json choice_json(const std::optional<std::vector<std::string>>& names) {
+  JsonObject data{{"version", 1}};
+  if (names)
+    data["tools"] = JsonArray(names->begin(), names->end());
+  else
+    data["cleared"] = true;
+  return data;
+}
+
 }  // namespace
 
 std::string_view backend_display_name(AgentBackendKind kind) {
@@ -56,16 +65,30 @@ std::optional<std::vector<std::string>> read_tool_selection(const SessionStorage
   return std::nullopt;
 }
 
+std::optional<std::vector<std::string>> read_tool_selection(const std::string& file) {
+  std::optional<std::vector<std::string>> newest;
+  auto reader = SessionReader::open(file);
+  while (reader) {
+    const auto entry = reader->next(tools_entry);
+    if (!entry || !*entry) break;
+    const Json* data = find_member(**entry, "data");
+    if (string_member(**entry, "customType") != tools_entry || !data) continue;
+    if (const Json* choice = recorded_tool_choice(*data)) newest = text_elements(choice);
+  }
+  return newest;
+}
+
 Result<> record_tool_selection(SessionStorage& session,
                                const std::optional<std::vector<std::string>>& names) {
-  JsonObject data{{"version", 1}};
-  if (names)
-    data["tools"] = JsonArray(names->begin(), names->end());
-  else
-    data["cleared"] = true;
   TRY(session.append_entry(
-      {.id = session.next_id(), .content = CustomEntry{std::string(tools_entry), SharedJson(Json(data))}}));
+      {.id = session.next_id(),
+       .content = CustomEntry{std::string(tools_entry), SharedJson(choice_json(names))}}));
   return {};
+}
+
+Result<> record_tool_selection(const std::string& file,
+                               const std::optional<std::vector<std::string>>& names) {
+  return append_session_entry(file, "custom", {{"customType", tools_entry}, {"data", choice_json(names)}});
 }
 
 }  // namespace corvid

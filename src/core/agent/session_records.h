@@ -38,5 +38,8 @@ std::vector<std::string> encode_tool_selection(std::vector<std::string> names);
 std::optional<std::vector<std::string>> read_tool_selection(const SessionStorage& session);
 /// Without names the usual tools are back.
 Result<> record_tool_selection(SessionStorage& session, const std::optional<std::vector<std::string>>& names);
+/// The same for a session at which another program works. A file that can't be read has no choice.
+std::optional<std::vector<std::string>> read_tool_selection(const std::string& file);
+Result<> record_tool_selection(const std::string& file, const std::optional<std::vector<std::string>>& names);
 
 }  // namespace corvid

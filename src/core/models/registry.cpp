@@ -160,7 +160,7 @@ std::optional<ProviderConnection> provider_connection(const AgentPaths& paths, s
   auto key = provider_api_key(paths, provider);
   if (!key) return std::nullopt;
 
-  ProviderConnection connection{.key = *std::move(key)};
+  ProviderConnection connection{.key = std::move(key)};
   const JsonObject entries = load_provider_entries(paths);
   const Json* entry = entries.if_contains(provider);
   const auto api = entry ? string_member(*entry, "api") : std::nullopt;

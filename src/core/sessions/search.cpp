@@ -76,9 +76,10 @@ std::string collapse_whitespace(std::string_view text) {
 /// The last characters of a text.
 std::string_view last_chars(std::string_view text, size_t count) {
   size_t begin = text.size();
-  for (; begin > 0 && count > 0; count--)
-    while (--begin > 0 && (static_cast<unsigned char>(text[begin]) & 0xc0) == 0x80) {
-    }
+  for (; begin > 0 && count > 0; count--) {
+    begin--;
+    while (begin > 0 && (static_cast<unsigned char>(text[begin]) & 0xc0) == 0x80) begin--;
+  }
   return text.substr(begin);
 }
 

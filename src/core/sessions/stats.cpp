@@ -35,6 +35,8 @@ void add_usage(const Json* usage, SessionStats& stats) {
   tokens.cache_write += number_member(*usage, "cacheWrite");
   tokens.total = tokens.input + tokens.output + tokens.cache_read + tokens.cache_write;
   if (const Json* cost = find_member(*usage, "cost")) stats.cost += number_member(*cost, "total");
+  if (const Json* total = find_member(*usage, "totalTokens"); total && total->is_int64())
+    stats.reported_tokens += total->get_int64();
 }
 
 uint64_t count_tool_calls(const Json& message) {

@@ -22,6 +22,7 @@ struct SessionStats {
   uint64_t total_messages = 0;
   TokenStats tokens;
   double cost = 0;
+  int64_t reported_tokens = 0;  // by the services' own totals; not in its JSON
   static const std::array<Field, 7> fields;
 
   void add(const Json& entry);

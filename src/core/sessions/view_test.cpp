@@ -64,9 +64,10 @@ TEST_F(SessionViewTest, KnowsTheToolsThatWereChosenLast) {
 }
 
 TEST_F(SessionViewTest, FoldsTheTree) {
-  const auto view = SessionView::read(write(
-      say("a", "", "user", "Hello") + say("b", "a", "assistant", "") + say("c", "b", "user", "left") +
-      say("d", "b", "user", "right") + say("p", "q", "user", "circle") + say("q", "p", "user", "circle")));
+  const auto view = SessionView::read(
+      write(say("a", "", "user", "Hello") + say("b", "a", "assistant", "") + say("c", "b", "user", "left") +
+            say("d", "b", "user", "right") + say("e", "d", "assistant", "yes") +
+            say("p", "q", "user", "circle") + say("q", "p", "user", "circle")));
   ASSERT_TRUE(view);
   const auto tree = parse_json(view->tree_json().value());
   ASSERT_TRUE(tree);
@@ -77,7 +78,10 @@ TEST_F(SessionViewTest, FoldsTheTree) {
   const Json& fork = root.at("children").at(0);
   EXPECT_EQ(fork.at("children").as_array().size(), 2);
   EXPECT_EQ(fork.at("branchPreview").at("text"), "[assistant]");
-  EXPECT_EQ(fork.at("children").at(1).at("entry").at("id"), "d");
+  const Json& right = fork.at("children").at(1);
+  EXPECT_EQ(right.at("entry").at("id"), "e");
+  EXPECT_EQ(write_json(right.at("compressedEntryIds")), R"(["d"])");
+  EXPECT_EQ(right.at("branchPreview").at("text"), "right") << "A branch is known by how it begins";
 }
 
 TEST_F(SessionViewTest, BearsLongChainsAndManyBranches) {

@@ -89,13 +89,15 @@ Result<std::string> SessionView::tree_json() const {
         if (node.next_child > 0) text += ',';
         uint32_t child = children[node.next_child++];
         std::vector<uint32_t> folded;
+        uint32_t preview = none;  // of the first message on the way, which tells branches apart
         for (; path.size() <= folding_depth + 1 && tree.children[child].size() == 1;
              child = tree.children[child][0]) {
           folded.push_back(child);
-          if (node.preview == none) node.preview = own_preview(child);
+          if (preview == none) preview = own_preview(child);
         }
+        if (preview == none) preview = own_preview(child);
         TRY(write_node_start(child, text));
-        path.push_back({.row = child, .folded = std::move(folded), .preview = own_preview(child)});
+        path.push_back({.row = child, .folded = std::move(folded), .preview = preview});
         continue;
       }
       text += ']';

@@ -25,6 +25,8 @@ struct NoticeSwitches {
   bool cache_warming = false;
   bool compaction_costs = false;
   bool reasoning_drops = false;
+
+  bool any() const { return cache_misses || cache_warming || compaction_costs || reasoning_drops; }
   static const std::array<Field, 4> fields;
 };
 
@@ -43,7 +45,6 @@ struct Settings {
   NoticeSwitches notices;
   RetryPolicy retry;
   uint32_t request_max_retries = 0;  // of a single request, before `retry` begins
-  std::chrono::milliseconds request_max_retry_delay{60000};
 };
 
 constexpr const char* usual_thinking_level = "medium";

@@ -50,7 +50,6 @@ TEST_F(SettingsTest, TakesWhatFitsAndTheDefaultForTheRest) {
   EXPECT_EQ(settings.retry.base_delay, 2000ms);
   EXPECT_GT(std::chrono::steady_clock::now() + settings.retry.max_delay, std::chrono::steady_clock::now());
   EXPECT_EQ(settings.request_max_retries, 4294967295u);
-  EXPECT_EQ(settings.request_max_retry_delay, 60s);
 }
 
 TEST_F(SettingsTest, AProjectDecidesOnlyWhereItMay) {

@@ -16,6 +16,15 @@ CompactionOutcome failed(std::string code, std::string message) {
   return {.outcome = OperationOutcome::failed, .error = OperationError{std::move(code), std::move(message)}};
 }
 
+// What is kept must leave room for a summary and for more to be said, or every turn would compact again.
+CompactionSettings fit_to_window(CompactionSettings settings, uint64_t window) {
+  if (window == 0) return settings;
+  const auto tokens = static_cast<int64_t>(window);
+  settings.reserve_tokens = std::min(settings.reserve_tokens, tokens / 2);
+  settings.keep_recent_tokens = std::min(settings.keep_recent_tokens, (tokens - settings.reserve_tokens) / 3);
+  return settings;
+}
+
 Result<std::vector<SharedEntry>> load_lane_branch_path(const SessionStorage& session) {
   const DiagnosticTimer timer;
   auto path = session.list_branch_entries({.forward = true});
@@ -47,7 +56,8 @@ Result<CompactionOutcome> compact_branch(AgentHarness& harness, const AgentHarne
                                          const HarnessSettings& settings, CompactionReason reason,
                                          const std::optional<std::string>& instructions = {}) {
   const auto path = TRY(load_lane_branch_path(harness.session()));
-  const auto prepared = prepare_compaction(path, settings.compaction);
+  const CompactionSettings sizes = fit_to_window(settings.compaction, settings.model.context_window);
+  const auto prepared = prepare_compaction(path, sizes);
   if (!prepared) return CompactionOutcome{OperationOutcome::declined};
   if (settings.providers.empty()) return failed("no_provider", "No provider for compaction");
   const auto own = std::ranges::find(settings.providers, settings.model.provider, &ModelProvider::name);
@@ -60,7 +70,7 @@ Result<CompactionOutcome> compact_branch(AgentHarness& harness, const AgentHarne
                     .stream = settings.stream,
                     .thinking_level = settings.thinking_level,
                     .retry = settings.retry,
-                    .reserve_tokens = settings.compaction.reserve_tokens,
+                    .reserve_tokens = sizes.reserve_tokens,
                     .instructions = instructions,
                     .cancel = operation.token()});
   }();
@@ -77,7 +87,8 @@ Result<CompactionOutcome> compact_if_needed(AgentHarness& harness, const AgentHa
   const CompactionOutcome no_need{OperationOutcome::declined};
   const uint64_t window = settings.model.context_window;
   if (window == 0) return no_need;
-  const int64_t room = static_cast<int64_t>(window) - settings.compaction.reserve_tokens;
+  const int64_t room =
+      static_cast<int64_t>(window) - fit_to_window(settings.compaction, window).reserve_tokens;
   if (find_last_assistant_usage(messages).tokens <= room) return no_need;
   // It may have been switched off since the run began.
   const HarnessSettings newest = TRY(harness.settings());

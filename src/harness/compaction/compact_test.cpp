@@ -1,7 +1,12 @@
 #include "harness/compaction/compact.h"
 
+#include "base/time.h"
 #include "harness/compaction/cut_point.h"
+#include "harness/compaction/summary_prompts.h"
 #include "harness/harness_fixture.h"
+#include "harness/session/durable_store.h"
+#include "harness/session_file.h"
+#include "tools/tool_fixture.h"
 
 namespace corvid {
 namespace {
@@ -59,33 +64,75 @@ struct SmallWindow : HarnessFixture {
   }
 };
 
-TEST(Compaction, AConversationOutgrowsItsWindowManyTimes) {
-  SmallWindow test;
-  constexpr int prompts = 20, turns = 5;
-  int replies = 0, summaries = 0;
-  int64_t largest = 0;
-  const auto answer = [&](const ProviderContext& request) {
-    if (request.system_prompt) {
-      const std::string prompt = prompt_of(request);
-      if (!prompt.contains("This is the PREFIX")) {
-        EXPECT_EQ(prompt.contains("<previous-summary>\n"), summaries > 0);
-      }
-      ++summaries;
-      return say("summary");
-    }
-    int64_t tokens = 0;
-    for (const SharedMessage& message : request.messages) tokens += estimate_message_tokens(*message);
-    largest = std::max(largest, tokens);
-    AssistantMessage reply = ++replies % turns == 0 ? say("") : call_tool(std::to_string(replies));
-    reply.content.insert(reply.content.begin(), TextContent{.text = std::string(400, 'x')});
+std::string json_of(const std::vector<SharedMessage>& messages) {
+  std::string json;
+  for (const SharedMessage& message : messages) json += write_json(to_json(*message));
+  return json;
+}
+
+// A model that knows nothing but what a request tells it, and refuses one that its window can't hold.
+struct ForgetfulModel {
+  static constexpr std::string_view goal = "Build a lighthouse for the harbour.";
+  static constexpr int64_t window = 32'768;
+  int prompts = 0, files = 0, summaries = 0;
+  int files_to_write = 0;  // before it answers the prompt
+
+  AssistantMessage answer(const ProviderContext& request) {
+    AssistantMessage reply = make_reply(request);
+    reply.timestamp = now_ms();
     return reply;
-  };
-  for (int i = 0; i < 10 * prompts * turns; ++i) test.provider->add_response(answer);
-  for (int i = 0; i < prompts; ++i) ASSERT_EQ(test.harness.prompt("go on").value().end, RunEnd::completed);
-  EXPECT_EQ(replies, prompts * turns);
-  EXPECT_LT(largest, SmallWindow::tokens);
-  EXPECT_GT(summaries, 10);
-  EXPECT_LT(summaries, 60);
+  }
+
+ private:
+  AssistantMessage make_reply(const ProviderContext& request) {
+    int64_t tokens = static_cast<int64_t>(request.system_prompt->size()) / 4;
+    for (const SharedMessage& message : request.messages) tokens += estimate_message_tokens(*message);
+    if (tokens > window) {
+      AssistantMessage refusal = say("", StopReason::error);
+      refusal.error_message = "prompt is too long";
+      return refusal;
+    }
+    if (*request.system_prompt == summary_system_prompt) {
+      ++summaries;
+      const bool knows_goal = json_of(request.messages).contains(goal);
+      return say(fmt::format("{}\n{}", knows_goal ? goal : "The goal is unknown.", std::string(4000, 's')));
+    }
+    // Now and then one prompt alone takes more than the window holds.
+    if (!std::holds_alternative<ToolResultMessage>(*request.messages.back()))
+      files_to_write = ++prompts % 50 == 0 ? 60 : 1;
+    if (files_to_write-- == 0) return say(std::string(1000, 'd'));
+    const Json arguments{{"path", fmt::format("part{}.txt", ++files)}, {"content", std::string(2000, 'x')}};
+    return {.content = {ToolCall{fmt::format("call{}", files), "write", arguments}},
+            .stop_reason = StopReason::tool_use};
+  }
+};
+
+TEST(Compaction, AHundredPromptsOutgrowTheWindowAndNothingThatMattersIsForgotten) {
+  ToolFixture project;
+  create_session_file(project.folder.path(), {.cwd = project.folder.path(), .id = "source"}).value();
+  HarnessFixture test;
+  ForgetfulModel model;
+  for (int i = 0; i < 1000; ++i)
+    test.provider->add_response([&](const ProviderContext& request) { return model.answer(request); });
+  for (int prompt = 1; prompt <= 100; ++prompt) {
+    if (prompt % 40 == 1) {  // the program is started anew
+      test.session = open_durable_session_store(project.folder.path(), "source").value();
+      test.harness = test.create();
+      ASSERT_TRUE(test.harness.change_settings([&](HarnessSettings& settings) {
+        settings.model.context_window = ForgetfulModel::window;
+        settings.system_prompt = std::string(12'000, 'p');
+        settings.tools = new_builtin_tools(project.context);
+      }));
+    }
+    const auto outcome = test.harness.prompt(prompt == 1 ? std::string(ForgetfulModel::goal) : "Go on.");
+    ASSERT_TRUE(outcome) << outcome.error().message;
+    ASSERT_EQ(outcome->end, RunEnd::completed) << prompt << ": " << outcome->error->message;
+  }
+  const std::string known = json_of(test.session->branch_context().value().messages);
+  EXPECT_THAT(known, HasSubstr(ForgetfulModel::goal));
+  for (int file = 1; file <= model.files; ++file)
+    EXPECT_THAT(known, HasSubstr(fmt::format("part{}.txt", file)));
+  EXPECT_LT(model.summaries, 50);
 }
 
 TEST(Compaction, AFailedSummaryIsToldBeforeARunAndPassedOverInOne) {

@@ -70,7 +70,9 @@ struct CutPoint {
   size_t turn_start = 0;  // before `first_kept` when the cut falls inside a turn
 };
 
-CutPoint find_compaction_cut_point(const ContextEntries& entries, int64_t keep_recent_tokens) {
+// `fresh`: how many of the entries the last compaction hasn't seen.
+CutPoint find_compaction_cut_point(const ContextEntries& entries, size_t fresh, int64_t keep_recent_tokens) {
+  const auto fresh_begin = entries.end() - static_cast<ptrdiff_t>(fresh);
   auto cut = std::ranges::find_if(entries, may_begin_kept_part);
   if (cut == entries.end()) return {};
   int64_t tokens = 0;
@@ -82,6 +84,11 @@ CutPoint find_compaction_cut_point(const ContextEntries& entries, int64_t keep_r
     cut = std::find_if(entry, entries.end(), may_begin_kept_part);
     // Long results at the very end are kept with their reply, whatever they weigh.
     while (cut == entries.end() || !may_begin_kept_part(*cut)) --cut;
+    // If what the last compaction kept is still recent, it was too much. Kept once more, it would also keep
+    // that compaction's summary in the context, beside the new one.
+    if (const auto newer = std::find_if(fresh_begin, entries.end(), may_begin_kept_part);
+        newer != entries.end())
+      cut = std::max(cut, newer);
     break;
   }
 
@@ -90,7 +97,9 @@ CutPoint find_compaction_cut_point(const ContextEntries& entries, int64_t keep_r
   while (turn_start != begin && !begins_turn(*turn_start)) --turn_start;
   if (!begins_turn(*turn_start)) turn_start = cut;
   // Changed settings, names and the like belong to what follows them.
-  while (cut != begin && !cut[-1]->as<MessageEntry>() && !cut[-1]->as<CompactionEntry>()) --cut;
+  while (cut != begin && cut != fresh_begin && !cut[-1]->as<MessageEntry>() &&
+         !cut[-1]->as<CompactionEntry>())
+    --cut;
   return {.first_kept = static_cast<size_t>(cut - begin),
           .turn_start = static_cast<size_t>(std::min(turn_start, cut) - begin)};
 }
@@ -162,7 +171,10 @@ std::optional<PreparedCompaction> prepare_compaction(std::span<const SharedEntry
   if (path.empty() || path.back()->as<CompactionEntry>()) return std::nullopt;
   // With an earlier compaction: that one, the entries that it has kept, and what came since.
   const ContextEntries entries = select_context_entries(path);
-  const CutPoint cut = find_compaction_cut_point(entries, settings.keep_recent_tokens);
+  const auto last = std::find_if(path.rbegin(), path.rend(),
+                                 [](const SharedEntry& entry) { return entry->as<CompactionEntry>(); });
+  const CutPoint cut = find_compaction_cut_point(entries, static_cast<size_t>(last - path.rbegin()),
+                                                 settings.keep_recent_tokens);
   const std::span before = std::span(entries).first(cut.first_kept);
 
   PreparedCompaction prepared{.messages_to_summarize = messages_of(before.first(cut.turn_start)),

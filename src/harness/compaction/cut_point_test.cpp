@@ -47,6 +47,7 @@ TEST(CutPoint, KeepsWholeTurnsWhereItCan) {
            {"also long ones at the end", {a, b, c, call, result("1")}, 1, "a b|c|3"},
            {"settings stay with what follows", {a, b, ThinkingLevelEntry{"low"}, c, d}, 2, "a b||2"},
            {"what the last compaction kept", {a, b, c, d, earlier, a, b}, 2, "c d||5"},
+           {"but not once more", {a, b, c, d, ThinkingLevelEntry{"low"}, earlier, a, b}, 3, "c d||6"},
            {"nothing new", {a, b, c, d, earlier}, 1, "nothing"},
        }) {
     SCOPED_TRACE(test.description);

@@ -1,6 +1,7 @@
 #include "harness/run/deferred.h"
 
 #include <algorithm>
+#include <set>
 
 #include "harness/journal/operations.h"
 #include "harness/journal/recovery.h"
@@ -10,17 +11,24 @@
 namespace corvid {
 namespace {
 
+// A reply that was fetched keeps the handle that it was fetched by: its tool calls must not run again.
 Result<SharedEntry> find_suspended_operation(const SessionStorage& session, const std::string& id) {
   const auto entries = TRY(session.list_branch_entries({.type = EntryType::message}));
+  std::set<std::string_view> fetched;
   for (const SharedEntry& entry : entries) {
     const auto* reply = entry->message<AssistantMessage>();
-    if (reply && reply->deferred && (reply->deferred->id == id || entry->id == id)) return entry;
+    if (!reply || !reply->deferred) continue;
+    const std::string& handle = reply->deferred->id;
+    if (reply->stop_reason != StopReason::deferred)
+      fetched.insert(handle);
+    else if ((handle == id || entry->id == id) && !fetched.contains(handle))
+      return entry;
   }
   return fail(ErrorKind::not_found, "no suspended operation matches '{}'", id);
 }
 
-Result<SharedMessage> poll_reply(const DeferredHandle& handle, const HarnessSettings& settings,
-                                 const StreamOptions& options) {
+Result<AssistantMessage> poll_reply(const DeferredHandle& handle, const HarnessSettings& settings,
+                                    const StreamOptions& options) {
   const auto provider = std::ranges::find(settings.providers, handle.provider, &ModelProvider::name);
   if (provider == settings.providers.end())
     return fail("no provider '{}' is registered for the deferred handle the run parked on", handle.provider);
@@ -29,25 +37,45 @@ Result<SharedMessage> poll_reply(const DeferredHandle& handle, const HarnessSett
   AssistantEventStream stream = poller->poll_deferred(handle, options);
   const auto reply = stream.final_message();
   if (!reply) return fail("the deferred poll produced no message: {}", unfinished_stream_error);
-  return std::make_shared<const AgentMessage>(*reply);
+  return *reply;
+}
+
+struct FetchedReply {
+  SharedEntry suspended;  // the entry that it was to be fetched for
+  SharedMessage message;
+};
+
+Result<FetchedReply> fetch_reply(AgentHarness& harness, const AgentHarness::Operation& operation,
+                                 const std::string& id) {
+  SharedEntry suspended = TRY(find_suspended_operation(harness.session(), id));
+  const DeferredHandle& handle = *suspended->message<AssistantMessage>()->deferred;
+  const HarnessSettings settings = TRY(harness.settings());
+  AssistantMessage reply =
+      TRY(poll_reply(handle, settings, request_options(harness, settings, operation.token())));
+  using enum StopReason;
+  if (reply.stop_reason != deferred && reply.stop_reason != error && reply.stop_reason != aborted)
+    reply.deferred = handle;
+  return FetchedReply{std::move(suspended), std::make_shared<const AgentMessage>(std::move(reply))};
 }
 
 }  // namespace
 
 Result<RunOutcome> resume_deferred(AgentHarness& harness, const std::string& id) {
   auto operation = TRY(harness.begin_run());
-  SessionStorage& session = harness.session();
-  const SharedEntry entry = TRY(find_suspended_operation(session, id));
-  const DeferredHandle& handle = *entry->message<AssistantMessage>()->deferred;
-  const HarnessSettings settings = TRY(harness.settings());
-  const SharedMessage message =
-      TRY(poll_reply(handle, settings, request_options(harness, settings, operation.token())));
+  const auto fetched = fetch_reply(harness, operation, id);
+  if (!fetched) {
+    // What was said meanwhile joins the conversation all the same.
+    TRY(drain_lane_after_run(harness, operation, {}));
+    return std::unexpected(fetched.error());
+  }
+  const auto& [entry, message] = *fetched;
   const RunOutcome outcome = outcome_of_reply(message);
   if (outcome.end == RunEnd::aborted) {  // it can still be fetched
     TRY(drain_lane_after_run(harness, operation, {}));
     return outcome;
   }
 
+  SessionStorage& session = harness.session();
   // A run that began later may be parked, too: it ends here, as it does when any other run begins.
   SharedRecord parked = session.open_operation();
   if (parked && parked->seq > entry->seq) {

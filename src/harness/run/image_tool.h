@@ -10,12 +10,13 @@
 namespace corvid {
 
 /// Makes images fit for a model; other blocks stay as they are.
-using ImageFitter = std::function<Result<std::vector<Content>>(std::vector<Content>)>;
+using ImageFitter = std::function<Result<std::vector<Content>>(std::vector<Content>, const CancelToken&)>;
 
 /// The tool, with the images in its results made fit.
 SharedTool fit_images_of_tool(SharedTool tool, const ImageFitter& fit);
 
 /// The message, with its images made fit if it is a user's.
-Result<SharedMessage> fit_images_of_message(SharedMessage message, const ImageFitter& fit);
+Result<SharedMessage> fit_images_of_message(SharedMessage message, const ImageFitter& fit,
+                                            const CancelToken& cancel);
 
 }  // namespace corvid

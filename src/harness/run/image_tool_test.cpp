@@ -17,7 +17,7 @@ class Camera final : public AgentTool {
   const Tool definition_{.name = "camera"};
 };
 
-Result<std::vector<Content>> shrink(std::vector<Content> content) {
+Result<std::vector<Content>> shrink(std::vector<Content> content, const CancelToken&) {
   for (Content& block : content)
     if (auto* image = std::get_if<ImageContent>(&block)) image->data = "small";
   return content;
@@ -32,12 +32,13 @@ TEST(ImageTool, FitsImagesWhereverTheyComeFrom) {
   const CancelToken cancelled;
   cancelled.cancel();
   EXPECT_EQ(run(shrink, cancelled).error().message, "Image processing cancelled");
-  const ImageFitter broken = [](std::vector<Content>) { return fail("no memory"); };
+  const ImageFitter broken = [](std::vector<Content>, const CancelToken&) { return fail("no memory"); };
   EXPECT_EQ(run(broken, CancelToken::none()).error().message, "Image processing failed: no memory");
 
   const std::vector<Content> sent{TextContent{.text = "here"}, ImageContent{.data = "large"}};
-  const auto message =
-      fit_images_of_message(std::make_shared<const AgentMessage>(UserMessage{sent, 7}), shrink).value();
+  const auto message = fit_images_of_message(std::make_shared<const AgentMessage>(UserMessage{sent, 7}),
+                                             shrink, CancelToken::none())
+                           .value();
   EXPECT_EQ(std::get<UserMessage>(*message), (UserMessage{fitted, 7}));
 }
 

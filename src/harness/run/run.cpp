@@ -183,10 +183,11 @@ Result<RunOutcome> execute_run(AgentHarness& harness, AgentHarness::Operation op
 }
 
 Result<RunOutcome> start_run(AgentHarness& harness, RunRequest request) {
-  const HarnessSettings settings = TRY(harness.settings());
-  for (SharedMessage& message : request.messages)
-    message = TRY(fit_images_of_message(std::move(message), settings.fit_images));
   auto operation = TRY(harness.begin_run());
+  const HarnessSettings settings = TRY(harness.settings());
+  // Large images take a while, in which the run can be aborted already.
+  for (SharedMessage& message : request.messages)
+    message = TRY(fit_images_of_message(std::move(message), settings.fit_images, operation.token()));
   return execute_run(harness, std::move(operation), std::move(request));
 }
 

@@ -45,13 +45,4 @@ Result<SessionHandle> open_durable_session_store(const std::string& sessions_dir
   return load(path);
 }
 
-Result<SessionHandle> fork_durable_session_store(const std::string& sessions_dir,
-                                                 const std::string& source_id, const std::string& cwd) {
-  const std::string source = TRY(find_file(sessions_dir, source_id));
-  const std::string lines = TRY(read_branch_lines(source));
-  const std::string path =
-      TRY(create_session_file(sessions_dir, {.cwd = cwd, .parent_session = source, .lines = lines}));
-  return load(path);
-}
-
 }  // namespace corvid

@@ -12,9 +12,4 @@ namespace corvid {
 Result<SessionHandle> open_durable_session_store(const std::string& sessions_dir,
                                                  const std::string& session_id);
 
-/// Copies the branch that ends at the last entry of a session into a new one, for a working folder.
-/// The new file appears whole or not at all.
-Result<SessionHandle> fork_durable_session_store(const std::string& sessions_dir,
-                                                 const std::string& source_id, const std::string& cwd);
-
 }  // namespace corvid

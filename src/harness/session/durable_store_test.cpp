@@ -203,28 +203,5 @@ TEST(DurableStore, OpensWhatOtherProgramsLeave) {
             (Error{"Session abc not found", ErrorKind::not_found}));
 }
 
-TEST(DurableStore, AForkHoldsTheBranchOfTheLastLine) {
-  const TemporaryFolder folder;
-  const std::string odd = R"({ "id" : "c", "type":"x", "parentId":"a", "n":1.50 })";
-  const std::string source = new_session(folder,
-                                         "{\"type\":\"x\",\"id\":\"a\"}\n"
-                                         "{\"type\":\"x\",\"id\":\"b\",\"parentId\":\"a\"}\n" +
-                                             odd + "\n");
-  const auto fork = fork_durable_session_store(folder.path(), "source", "/other").value();
-  EXPECT_NE(fork->session_id(), "source");
-  EXPECT_THAT(branch_ids(*fork), ElementsAre("a", "c"));
-  const std::string path = find_session_path(folder.path(), fork->session_id()).value();
-  EXPECT_THAT(read_file(path).value(), testing::HasSubstr("\n" + odd + "\n"));
-  const SessionHeader header = read_session_header(path).value();
-  EXPECT_EQ(header.parent_session, source);
-  EXPECT_EQ(header.cwd, "/other");
-
-  // Parents in a circle
-  ASSERT_TRUE(append_json_lines(source, {{{"type", "x"}, {"id", "a"}, {"parentId", "d"}},
-                                         {{"type", "x"}, {"id", "d"}, {"parentId", "c"}}}));
-  EXPECT_THAT(branch_ids(*fork_durable_session_store(folder.path(), "source", "/other").value()),
-              ElementsAre("a", "c", "d"));
-}
-
 }  // namespace
 }  // namespace corvid

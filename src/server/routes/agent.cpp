@@ -7,6 +7,9 @@
 #include "http/query.h"
 #include "os/file.h"
 #include "server/agent_commands.h"
+#include "server/engine/commands.h"
+#include "server/engine/pool.h"
+#include "server/live_sessions.h"
 #include "server/routes/routes.h"
 
 namespace corvid::server {
@@ -38,13 +41,6 @@ constexpr std::array<Field, 10> NewSessionBody::fields{
     rest_field<&NewSessionBody::rest>(),
 };
 
-Result<AgentSessionRegistry::Session> create_session(AppState& state, const std::string& cwd) {
-  add_allowed_root(state.workspace_roots, cwd);
-  const std::string file = TRY(create_session_file(state.paths.sessions_dir, {.cwd = cwd}));
-  TRY(record_session_backend(file, AgentBackendKind::quick));
-  return state.agents->open(TRY(read_session_header(file)).id);
-}
-
 // What was chosen comes before the prompt: nobody wants their question answered by another model.
 std::vector<JsonObject> first_commands(const NewSessionBody& body) {
   std::vector<JsonObject> commands;
@@ -66,18 +62,46 @@ JsonObject first_prompt(const NewSessionBody& body) {
   return prompt;
 }
 
-Result<Json> start_session(AppState& state, const NewSessionBody& body) {
-  const auto session = TRY(create_session(state, *body.cwd));
+struct Started {
+  std::string id;
+  Json data = nullptr;  // what the first prompt answered
+};
+
+Result<Started> start_here(AppState& state, const std::string& file, const NewSessionBody& body) {
+  const auto session = TRY(state.agents->open(file));
+  Started started{.id = session->place().id};
   for (const JsonObject& command : first_commands(body)) TRY(run_agent_command(*session, command));
-  Json data = nullptr;
-  if (body.type != "ensure_session") data = TRY(run_agent_command(*session, first_prompt(body)));
-  const Json now = agent_state_json(*session, SystemPrompt::left_out);
+  if (body.type != "ensure_session") started.data = TRY(run_agent_command(*session, first_prompt(body)));
+  return started;
+}
+
+Result<Started> start_in_engine(AppState& state, const std::string& file, const NewSessionBody& body) {
+  const auto session = TRY(state.engines->open(file, {.provider = body.provider,
+                                                      .model_id = body.model_id,
+                                                      .thinking_level = body.thinking_level,
+                                                      .tool_names = body.tool_names}));
+  Started started;
+  if (body.type != "ensure_session") started.data = TRY(run_engine_command(*session, first_prompt(body)));
+  started.id = session->place().id;
+  return started;
+}
+
+Result<Json> start_session(AppState& state, AgentBackendKind kind, const NewSessionBody& body) {
+  add_allowed_root(state.workspace_roots, *body.cwd);
+  const std::string file = TRY(create_session_file(state.paths.sessions_dir, {.cwd = *body.cwd}));
+  TRY(record_session_backend(file, kind));
+  Started started = TRY((kind == AgentBackendKind::rpc ? start_in_engine : start_here)(state, file, body));
+  const auto now = live_session_state(state, started.id, SystemPrompt::left_out);
+  const auto member = [&](std::string_view key) {
+    const Json* value = now ? find_member(*now, key) : nullptr;
+    return value ? *value : Json(nullptr);
+  };
   return JsonObject{{"success", true},
-                    {"sessionId", session->place().id},
-                    {"backend", enum_text(AgentBackendKind::quick)},
-                    {"data", std::move(data)},
-                    {"model", now.at("model")},
-                    {"thinkingLevel", now.at("thinkingLevel")}};
+                    {"sessionId", started.id},
+                    {"backend", enum_text(kind)},
+                    {"data", std::move(started.data)},
+                    {"model", member("model")},
+                    {"thinkingLevel", member("thinkingLevel")}};
 }
 
 http::Response new_session(AppState& state, http::Request& request) {
@@ -94,8 +118,7 @@ http::Response new_session(AppState& state, http::Request& request) {
   const bool says_backend = body.backend && !body.backend->empty();
   const auto kind = says_backend ? enum_value<AgentBackendKind>(*body.backend) : AgentBackendKind::rpc;
   if (!kind) return json_error_response(400, "backend must be rpc or quick");
-  if (*kind == AgentBackendKind::rpc) return json_error_response(500, engine_missing);
-  const auto answer = start_session(state, body);
+  const auto answer = start_session(state, *kind, body);
   return answer ? json_response(*answer) : internal_error_response(answer.error());
 }
 
@@ -118,10 +141,11 @@ http::Response get_session_state(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<StateQuery>(request));
   const std::string& id = request.parameters[0];
   const AgentBackendKind kind = session_backend_kind(state, id);
-  const auto session = state.agents->find(id);
-  JsonObject answer{{"running", session != nullptr}, {"backend", enum_text(kind)}};
+  if (const auto engine = state.engines->find(id)) engine->refresh_context_usage();
   const auto system_prompt = query.system_prompt == "0" ? SystemPrompt::left_out : SystemPrompt::shown;
-  if (session) answer["state"] = add_backend(agent_state_json(*session, system_prompt), kind);
+  auto now = live_session_state(state, id, system_prompt);
+  JsonObject answer{{"running", now.has_value()}, {"backend", enum_text(kind)}};
+  if (now) answer["state"] = *std::move(now);
   return json_response(answer);
 }
 
@@ -131,19 +155,20 @@ http::Response extend_lease(AppState& state, http::Request& request) {
   const AgentBackendKind kind = session_backend_kind(state, id);
   const auto session = state.agents->find(id);
   if (session) session->touch();
-  JsonObject answer{{"running", session && session->running()},
-                    {"awaitingInput", false},
+  const auto engine = state.engines->find(id);
+  if (engine) engine->touch();
+  JsonObject answer{{"running", engine ? engine->busy() : session && session->running()},
+                    {"awaitingInput", engine && !engine->questions().empty()},
                     {"subagentsActive", false},
                     {"backend", enum_text(kind)}};
-  if (session) answer["state"] = add_backend(agent_state_json(*session, SystemPrompt::left_out), kind);
+  if (auto now = live_session_state(state, id, SystemPrompt::left_out)) answer["state"] = *std::move(now);
   return json_response(answer);
 }
 
 http::Response list_running(AppState& state, http::Request&) {
-  const std::vector<std::string> running = state.agents->running_ids();
   return json_response(JsonObject{{"sessionListVersion", state.session_index.version()},
-                                  {"runningSessionIds", JsonArray(running.begin(), running.end())},
-                                  {"awaitingInputSessionIds", JsonArray()},
+                                  {"runningSessionIds", to_json(running_session_ids(state))},
+                                  {"awaitingInputSessionIds", to_json(waiting_session_ids(state))},
                                   {"completionNotificationSuppressedSessionIds", JsonArray()},
                                   {"subagentsActiveSessionIds", JsonArray()},
                                   {"sessionUiStateRevision", state.session_ui.load().revision}});

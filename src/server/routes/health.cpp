@@ -1,4 +1,5 @@
 #include "base/text.h"
+#include "server/live_sessions.h"
 #include "server/routes/routes.h"
 #include "server/version.h"
 
@@ -18,7 +19,7 @@ http::Response get_health(AppState& state, http::Request&) {
       {"name", "corvid"},
       {"version", version},
       {"uptimeMs", uptime_ms(state)},
-      {"sessions", 0},
+      {"sessions", running_session_ids(state).size()},
       {"assets",
        {{"source", web_asset_source_label(source)},
         {"path", source.dir ? Json(to_utf8(*source.dir)) : Json(nullptr)},

@@ -200,6 +200,9 @@ http::Response fork_into_folder(AppState& state, const std::string& id, const st
 http::Response fork_session(AppState& state, const std::string& id, const ForkBody& body,
                             const CancelToken& cancel) {
   if (!trim(body.cwd.value_or("")).empty()) return fork_into_folder(state, id, *body.cwd, cancel);
+  const auto live = fork_live_session(state, id, body.entry_id);
+  if (!live) return internal_error_response(live.error());
+  if (*live) return answer_fork(state, **live, id, cancel);
   const auto source = find_session_path(state.paths.sessions_dir, id);
   if (!source) return answer_for(NoSession());
   const auto fork = fork_session_at_entry(state.paths.sessions_dir, *source, body.entry_id);

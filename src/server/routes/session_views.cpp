@@ -1,13 +1,12 @@
 // Looking at a stored session: as a whole, page by page, and entry by entry.
 #include "base/text.h"
-#include "core/agent/registry.h"
-#include "core/agent/state.h"
 #include "core/sessions/reference.h"
 #include "core/sessions/view.h"
 #include "core/transcript_notices.h"
 #include "http/body.h"
 #include "http/query.h"
 #include "server/agent_commands.h"
+#include "server/live_sessions.h"
 #include "server/routes/sessions.h"
 #include "server/session_list.h"
 
@@ -109,8 +108,7 @@ Result<EntriesPage> read_entries_page(const std::string& path, const EntriesQuer
 Result<> add_notices(const AppState& state, const std::string& path, const SessionView& view,
                      const std::optional<std::string>& leaf_id, ContextPage& page) {
   const NoticeSwitches wanted = load_settings(state.paths, view.summary().header.cwd).notices;
-  if (!wanted.cache_misses && !wanted.cache_warming && !wanted.compaction_costs && !wanted.reasoning_drops)
-    return {};
+  if (!wanted.any()) return {};
   const std::vector<Json> entries = TRY(read_session_entries(path));
   add_transcript_notices_json(page.messages, page.entry_ids,
                               compute_transcript_notices(entries, leaf_id, wanted));
@@ -190,10 +188,8 @@ http::Response get_session_detail(AppState& state, http::Request& request) {
 http::Response get_stored_session_state(AppState& state, http::Request& request) {
   const std::string& id = request.parameters[0];
   const AgentBackendKind kind = session_backend_kind(state, id);
-  if (const auto session = state.agents->find(id))
-    return json_response({{"running", true},
-                          {"backend", enum_text(kind)},
-                          {"state", add_backend(agent_state_json(*session, SystemPrompt::shown), kind)}});
+  if (auto now = live_session_state(state, id, SystemPrompt::shown))
+    return json_response({{"running", true}, {"backend", enum_text(kind)}, {"state", *std::move(now)}});
   TRY_OR_ANSWER(requested_session(state, request));
   return json_response({{"running", false}, {"backend", enum_text(kind)}});
 }

@@ -34,7 +34,7 @@ http::Response list_sessions_route(AppState& state, http::Request& request) {
   const std::string rest = write_json({
       {"sessionListVersion", state.session_index.version()},
       {"runningSessionIds", to_json(running_session_ids(state))},
-      {"awaitingInputSessionIds", JsonArray()},
+      {"awaitingInputSessionIds", to_json(waiting_session_ids(state))},
       {"completionNotificationSuppressedSessionIds", JsonArray()},
       {"sessionUiStateRevision", state.session_ui.load().revision},
       {"subagentsActiveSessionIds", JsonArray()},

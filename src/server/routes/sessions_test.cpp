@@ -1,5 +1,6 @@
 #include "base/text.h"
 #include "core/agent/registry.h"
+#include "server/engine/pool.h"
 #include "server/routes/routes_fixture.h"
 
 namespace corvid::server {
@@ -11,6 +12,7 @@ class SessionsRoutesTest : public RoutesTest {
  protected:
   SessionsRoutesTest() {
     state.agents = std::make_unique<AgentSessionRegistry>(state.paths, state.workspace_roots);
+    state.engines = std::make_unique<RpcPool>(state.paths, *state.agents, RpcPoolOptions());
   }
 
   Json ask_json(std::string method, std::string path, std::string body = "", std::string query = "") const {

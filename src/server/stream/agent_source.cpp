@@ -2,10 +2,11 @@
 
 #include "base/log.h"
 #include "core/agent/registry.h"
-#include "core/transcript_notices.h"
+#include "core/agent/reply_notices.h"
 #include "harness/session/engine_message.h"
-#include "harness/session/entry_line.h"
 #include "server/agent_commands.h"
+#include "server/engine/pool.h"
+#include "server/engine/transcript.h"
 
 namespace corvid::server {
 namespace {
@@ -19,38 +20,47 @@ const AgentMessage* finished_message(const SessionEvent& event) {
   return end ? end->message.get() : nullptr;
 }
 
-bool any_notice(const NoticeSwitches& switches) {
-  return switches.cache_misses || switches.cache_warming || switches.compaction_costs ||
-         switches.reasoning_drops;
-}
-
 class AgentEventSource final : public ChannelSource {
  public:
-  AgentEventSource(const AgentSessionRegistry& agents, std::string session_id,
-                   std::shared_ptr<SessionEvents> events)
-      : agents_(agents),
+  AgentEventSource(AppState& state, std::string session_id)
+      : state_(state),
         session_id_(std::move(session_id)),
-        events_(std::move(events)),
-        reader_(events_->subscribe()) {}
+        events_(state.agents->events(session_id_)),
+        subscription_(events_->subscribe()),
+        ongoing_(subscription_.ongoing) {}
 
   std::vector<Item> snapshot() override {
-    const auto session = agents_.find(session_id_);
+    const auto engine = state_.engines->find(session_id_);
+    const auto session = state_.agents->find(session_id_);
+    const auto questions = engine ? engine->questions() : std::map<std::string, Json>();
+    std::vector<std::string> question_ids;
+    for (const auto& [id, question] : questions) question_ids.push_back(id);
     std::vector<Item> items;
-    items.push_back({.payload = connected_event(session && session->running())});
+    items.push_back(
+        {.payload = connected_event(engine ? engine->busy() : session && session->running(), question_ids)});
+    for (const OngoingEvents::Event& event : ongoing_.with(std::mem_fn(&OngoingEvents::list)))
+      items.push_back({.payload = write_json(SessionEvent(event).to_json())});
+    for (const auto& [id, question] : questions) items.push_back({.payload = write_json(question)});
     return items;
   }
 
   void run(StreamChannel& channel, const CancelToken& cancel) override {
-    while (const auto item = reader_.next(cancel)) {
+    while (const auto item = subscription_.reader.next(cancel)) {
       const auto* event = std::get_if<SharedSessionEvent>(&*item);
       if (!event) {
         channel.publish(R"({"type":"resync","reason":"lagged"})");
         continue;
       }
+      // Before it is published: who joins in between is told twice rather than never.
+      ongoing_.with([&](OngoingEvents& ongoing) { ongoing.take(**event); });
       Json json = (*event)->to_json();
       const AgentMessage* message = finished_message(**event);
       if (message && std::holds_alternative<AssistantMessage>(*message)) add_notices(json, *message);
+      const auto engine = state_.engines->find(session_id_);
+      if (engine) transcript_.complete(state_.paths, engine->place(), json);
       if (const auto slim = filter_agent_event(std::move(json))) channel.publish(write_json(*slim));
+      const auto asked = engine ? transcript_.next_question(engine->place()) : std::nullopt;
+      if (asked) announce(channel, asked->entry_id, asked->message);
       if (const auto* question = message ? std::get_if<UserMessage>(message) : nullptr)
         announce_entry(channel, *question);
     }
@@ -59,42 +69,40 @@ class AgentEventSource final : public ChannelSource {
  private:
   // Clients name a question by its entry, to edit it or to go back to it.
   void announce_entry(StreamChannel& channel, const UserMessage& question) {
-    const auto session = agents_.find(session_id_);
+    const auto session = state_.agents->find(session_id_);
     const auto backend = session ? session->running_backend() : nullptr;
     if (!backend) return;
     const auto entries = backend->harness().session().list_entries({.type = EntryType::message, .limit = 64});
     for (const SharedEntry& entry : entries.value_or(std::vector<SharedEntry>())) {
       const auto* stored = entry->message<UserMessage>();
       if (!stored || !(stored == &question || *stored == question)) continue;
-      return channel.publish(write_json(JsonObject{{"type", "user_message_entry"},
-                                                   {"entryId", entry->id},
-                                                   {"timestamp", question.timestamp},
-                                                   {"message", message_to_engine_json(question)}}));
+      return announce(channel, entry->id, message_to_engine_json(question));
     }
   }
 
-  // What the reply cost beside its tokens, if the user wants to know.
   void add_notices(Json& event, const AgentMessage& reply) {
-    const auto session = agents_.find(session_id_);
+    const auto session = state_.agents->find(session_id_);
     const auto backend = session ? session->running_backend() : nullptr;
     if (!backend) return;
-    const NoticeSwitches switches = load_settings(backend->paths(), backend->place().cwd).notices;
-    if (!any_notice(switches)) return;
-    const auto entries = backend->harness().session().list_entries({.forward = true});
-    std::vector<Json> before;
-    for (const SharedEntry& entry : entries.value_or(std::vector<SharedEntry>())) {
-      const auto* stored = entry->as<MessageEntry>();
-      if (stored && stored->message.get() == &reply) break;
-      if (auto line = session_entry_to_file_json(*entry)) before.push_back(*std::move(line));
-    }
-    JsonArray notices = compute_live_transcript_notices(before, event.at("message"), switches);
+    JsonArray notices = notices_.make(backend, reply, event.at("message"));
     if (!notices.empty()) event.get_object()["transcriptNotices"] = std::move(notices);
   }
 
-  const AgentSessionRegistry& agents_;
+  static void announce(StreamChannel& channel, const std::string& entry_id, const Json& message) {
+    const Json* timestamp = find_member(message, "timestamp");
+    channel.publish(write_json(JsonObject{{"type", "user_message_entry"},
+                                          {"entryId", entry_id},
+                                          {"timestamp", timestamp ? *timestamp : Json(nullptr)},
+                                          {"message", message}}));
+  }
+
+  AppState& state_;
   const std::string session_id_;
   const std::shared_ptr<SessionEvents> events_;
-  SessionEvents::Reader reader_;
+  SessionEvents::Subscription subscription_;
+  Guarded<OngoingEvents> ongoing_;  // at the events that were published last
+  ReplyNotices notices_;
+  EngineTranscript transcript_;
 };
 
 }  // namespace
@@ -105,13 +113,12 @@ OpenedSource open_agent_source(AppState& state, const std::string& session_id) {
              {{"session", session_id}, {"error", error.message}});
     return std::unexpected(SubscribeError::unavailable(error.message));
   };
-  if (const auto refused = refuse_engine_session(state, session_id)) return refuse(*refused);
-  const auto session = state.agents->open(session_id);
-  if (!session) return refuse(session.error());
+  const auto file = find_session_path(state.paths.sessions_dir, session_id);
+  const auto header = file ? read_session_header(*file) : fail(ErrorKind::not_found, "Session not found");
+  if (!header) return refuse(header.error());
   // From before the agent starts, so that nothing is missed.
-  auto source =
-      std::make_unique<AgentEventSource>(*state.agents, (*session)->place().id, (*session)->events());
-  if (const auto backend = (*session)->backend(); !backend) return refuse(backend.error());
+  auto source = std::make_unique<AgentEventSource>(state, header->id);
+  if (const auto woken = wake_agent(state, header->id); !woken) return refuse(woken.error());
   return source;
 }
 

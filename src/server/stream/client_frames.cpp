@@ -61,7 +61,8 @@ void ClientFrames::subscribe(const Json& frame) {
     if (!channel) return refuse(channel.error().code, channel.error().message);
     switch ((*channel)->subscribe(connection_, outbox_, find_member(frame, "cursor"))) {
       case StreamChannel::Subscription::made:
-        channels_.insert_or_assign(*id, *channel);
+        unsubscribe(frame);  // whatever had that number: the client can't name it any more
+        channels_.emplace(*id, *channel);
         return outbox_->send(sub_ok_frame(*id, *name));
       case StreamChannel::Subscription::cursor_too_old:
         return;

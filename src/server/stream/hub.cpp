@@ -125,7 +125,8 @@ std::vector<StreamHub::SharedChannel> StreamHub::all_channels() const {
 
 void StreamHub::account(int64_t growth) {
   const auto budget = static_cast<int64_t>(std::max(budgets_.total, smallest_budget));
-  if ((ring_bytes_ += growth) > budget && growth > 0) trim_rings();
+  const int64_t held = ring_bytes_ += growth;
+  if (held > budget && growth > 0) trim_rings();
 }
 
 // Terminals first, since what they showed is the least loss; an agent's events last. First everyone gives
@@ -137,7 +138,8 @@ void StreamHub::trim_rings() {
     for (const std::string_view kind : {"terminal", "file", "agent"})
       for (const SharedChannel& channel : channels) {
         if (channel->kind().name != kind) continue;
-        if ((ring_bytes_ -= static_cast<int64_t>(channel->trim(divisor))) <= budget) return;
+        const int64_t held = ring_bytes_ -= static_cast<int64_t>(channel->trim(divisor));
+        if (held <= budget) return;
       }
 }
 

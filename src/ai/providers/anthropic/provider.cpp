@@ -28,7 +28,7 @@ AssistantEventStream stream(const HttpProviderSettings& settings, const Model& m
       return reply.fail({"failed to serialize request body: " + response.error().message});
     if (!response) return reply.fail(response.error());
     if (streaming_disabled()) return read_whole(reply, *response);
-    SseReader events(*std::move(response), sender.token());
+    SseReader events(*std::move(response), reply, sender.token());
     read_stream(reply, model.cost, events, diagnostics.get());
   };
   return start_assistant_event_stream("anthropic reply", options.cancel, std::move(receive));

@@ -70,6 +70,7 @@ struct OutputPlan {
 
 OutputPlan plan_output(const Model& model, const ProviderContext& context, const StreamOptions& options) {
   constexpr uint64_t reserve = 4096, least_answer = 1024;
+  constexpr uint64_t least_budget = 1024;  // the service refuses lower ones
   uint64_t room = UINT64_MAX;
   if (model.context_window > 0)
     room = subtract(model.context_window, estimate_context_tokens(context) + reserve);
@@ -86,14 +87,16 @@ OutputPlan plan_output(const Model& model, const ProviderContext& context, const
   } else {
     // The service counts thinking as output.
     uint64_t budget = thinking_budget(model, options);
+    if (budget > 0) budget = std::max(budget, least_budget);
     uint64_t limit = model.max_tokens;
     if (options.max_tokens && *options.max_tokens < subtract(limit, budget))
       limit = *options.max_tokens + budget;
     if (limit <= budget) budget = subtract(limit, least_answer);
-    plan.max_tokens = fit(limit);
-    plan.thinking = {{"type", "enabled"},
-                     {"budget_tokens", std::min(budget, subtract(plan.max_tokens, least_answer))},
-                     {"display", "summarized"}};
+    const uint64_t shared_limit = fit(limit);
+    budget = std::min(budget, subtract(shared_limit, least_answer));
+    if (budget < least_budget) return plan;  // no room to think
+    plan.max_tokens = shared_limit;
+    plan.thinking = {{"type", "enabled"}, {"budget_tokens", budget}, {"display", "summarized"}};
   }
   return plan;
 }

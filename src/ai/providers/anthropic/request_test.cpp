@@ -151,6 +151,10 @@ TEST(AnthropicRequest, SharesTheOutputLimitWithThinking) {
       {high, 1000, 64'000, R"([17384,{"type":"enabled","budget_tokens":16360,"display":"summarized"}])"},
       {high, {}, 8192, R"([8192,{"type":"enabled","budget_tokens":7168,"display":"summarized"}])"},
       {max, {}, 64'000, R"([64000,{"type":"enabled","budget_tokens":16384,"display":"summarized"}])"},
+      {high, {}, 2048, R"([2048,{"type":"enabled","budget_tokens":1024,"display":"summarized"}])"},
+      {high, {}, 2047, "[2047,null]"},
+      {minimal, 900, 64'000, "[900,null]"},
+      {low, 900, 64'000, R"([2948,{"type":"enabled","budget_tokens":1924,"display":"summarized"}])"},
       {off, 1000, 64'000, R"([1000,{"type":"disabled"}])"},
       {{}, 0, 64'000, "[1,null]"},
   };

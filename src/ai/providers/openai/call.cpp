@@ -61,7 +61,7 @@ AssistantEventStream start_call(
       return reply.fail({"failed to encode request: " + response.error().message});
     if (!response) return reply.fail(response.error());
     reply.start();
-    SseReader events(*std::move(response), sender.token());
+    SseReader events(*std::move(response), reply, sender.token());
     read(reply, model, events);
   };
   return start_assistant_event_stream("openai reply", options.cancel, std::move(receive));

@@ -158,7 +158,9 @@ class InputWriter {
       if (!block.redacted && !is_blank(block.thinking)) write_message(block.thinking, next_message_id(), "");
     } else if (block.thinking_signature) {
       const Json item = parse_json(*block.thinking_signature).value_or(nullptr);
-      if (string_member(item, "type") == "reasoning") json_.value(item);
+      // Without its content it is only a name for what the service has not stored: see `include`.
+      const bool known = model_.reasoning || find_member(item, "encrypted_content");
+      if (string_member(item, "type") == "reasoning" && known) json_.value(item);
     }
   }
 

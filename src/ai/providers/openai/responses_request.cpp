@@ -45,6 +45,8 @@ std::string write_body(const Model& model, const ProviderContext& context, const
     if (body.begin("input")) write_responses_input(json, model, context.messages, text_tools);
     body.add("stream", true);
     body.add("store", false);
+    // What isn't stored can go on only if we bring its reasoning again.
+    if (model.reasoning) body.add("include", JsonArray{"reasoning.encrypted_content"});
     if (context.system_prompt) body.add("instructions", *context.system_prompt);
     if (options.cache_key && options.cache_retention != CacheRetention::none)
       body.add("prompt_cache_key", *options.cache_key);

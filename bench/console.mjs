@@ -1,0 +1,140 @@
+// Measures the console in a real browser: its first load, a long conversation, a long reply.
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { openWorkbench } from '../tests/browser/workbench.mjs';
+
+const entries = 10_000;
+const session = '5e551011-0000-4000-8000-000000000000';
+
+const show = (figure, unit) => `${figure.toFixed(figure < 100 ? 1 : 0)} ${unit}`;
+
+/** The aim is a limit, or one above what the peer needs, which then says how quiet the machine is. */
+function tell(name, work, figure, unit, limit, peer) {
+  const [reached, aim] = peer
+    ? [figure <= peer.figure + limit, `at most ${limit} ${unit} more`]
+    : [figure <= limit, `at most ${limit} ${unit}`];
+  const beside = peer ? `; ${peer.name}: ${show(peer.figure, unit)}` : '';
+  console.log(`${name}: ${work}\n  ${show(figure, unit)}${beside}; aim: ${aim}${reached ? '' : ' - MISSED'}`);
+}
+
+/** Scrolls as fast as a hand turns the wheel. Returns how long frames took, the quickest first. */
+async function scrollUp(scroller) {
+  return scroller.evaluate(async (element) => {
+    const times = [];
+    for (let last = performance.now(), end = last + 8000; last < end; ) {
+      element.scrollTop -= 60;
+      const now = await new Promise(requestAnimationFrame);
+      times.push(now - last);
+      last = now;
+    }
+    return times.slice(1).sort((a, b) => a - b);
+  });
+}
+const most = (times) => times[Math.floor(times.length * 0.99)];
+
+/** A conversation as agents have them: each question takes thinking, a tool, its result and an answer with code. */
+function writeLongSession({ agent, project }) {
+  const start = Date.UTC(2026, 0, 1);
+  const lines = [{ type: 'session', version: 3, id: session, timestamp: new Date(start).toISOString(), cwd: project }];
+  const code = Array.from({ length: 20 }, (_, line) => `  if (reading[${line}] > limit) return warn(${line});`).join('\n');
+  const backend = { customType: 'corvid:agent-backend', data: { backend: 'quick', label: 'Quick' } };
+  lines.push({ type: 'custom', id: 'backend', parentId: null, timestamp: new Date(start).toISOString(), ...backend });
+  for (let i = 0; i < entries; i++) {
+    const timestamp = start + i * 1000;
+    const said = { provider: 'scripted', model: 'a-model', api: 'anthropic-messages', timestamp };
+    const usage = { input: 100, output: 50, cacheRead: 0, cacheWrite: 0, totalTokens: 150, cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 } };
+    const message = [
+      () => ({ role: 'user', content: [{ type: 'text', text: `Question ${i}: why does the station warn so often?` }], timestamp }),
+      () => ({
+        role: 'assistant',
+        content: [
+          { type: 'thinking', thinking: 'The limit may be too low. '.repeat(30), thinkingSignature: 's' },
+          { type: 'text', text: 'Let me look at the readings.' },
+          { type: 'toolCall', id: `call-${i}`, name: 'read', arguments: { path: `src/station/readings-${i}.ts` } },
+        ],
+        ...said, usage, stopReason: 'toolUse',
+      }),
+      () => ({ role: 'toolResult', toolCallId: `call-${i - 1}`, toolName: 'read', content: [{ type: 'text', text: code.repeat(3) }], isError: false, timestamp }),
+      () => ({
+        role: 'assistant',
+        content: [{ type: 'text', text: `The **limit** in entry ${i} is too low:\n\n- it was made for \`summer\`\n- nobody changed it\n\n\`\`\`ts\nfunction check(reading) {\n${code}\n}\n\`\`\`\n\nShall I raise it?` }],
+        ...said, usage, stopReason: 'stop',
+      }),
+    ][i % 4]();
+    lines.push({ type: 'message', id: `e${i}`, parentId: i ? `e${i - 1}` : 'backend', timestamp: new Date(timestamp).toISOString(), message });
+  }
+  const folder = join(agent, 'sessions', `--${project.slice(1).replaceAll('/', '-')}--`);
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, `2026-01-01T00-00-00-000Z_${session}.jsonl`), lines.map((line) => JSON.stringify(line) + '\n').join(''));
+}
+
+const bench = await openWorkbench({ prepare: writeLongSession });
+const { page } = bench;
+
+try {
+  let loaded = 0;
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Network.enable');
+  await devtools.send('Performance.enable');
+  const scripts = new Set();
+  devtools.on('Network.responseReceived', ({ requestId, type }) => type === 'Script' && scripts.add(requestId));
+  devtools.on('Network.loadingFinished', ({ requestId, encodedDataLength }) => {
+    if (scripts.has(requestId)) loaded += encodedDataLength;
+  });
+  await page.goto(bench.url);
+  const link = page.getByRole('link', { name: 'Question 0' });
+  await link.waitFor();
+  await page.waitForLoadState('networkidle');
+  tell('console-load', 'compressed script until the first page stands', loaded / 1000, 'kB', 250);
+
+  const opened = await link.evaluate(async (element, last) => {
+    const start = performance.now();
+    element.click();
+    while (!document.querySelector('[role=log]')?.textContent.includes(last)) await new Promise(requestAnimationFrame);
+    return performance.now() - start;
+  }, `in entry ${entries - 1} is`);
+  tell('console-open', `a conversation of ${entries} entries until its end shows`, opened, 'ms', 1000);
+
+  const frames = await scrollUp(page.locator('[role=log]').locator('..'));
+  const plain = await page.context().browser().newPage();
+  await plain.setContent(`<div style="height:700px;overflow:auto">${'<p>A plain line</p>'.repeat(5000)}</div>`);
+  await plain.locator('div').evaluate((element) => (element.scrollTop = element.scrollHeight));
+  const peer = { name: 'a page of plain text', figure: most(await scrollUp(plain.locator('div'))) };
+  await plain.close();
+  tell('console-scroll', 'the longest of 100 frames while it scrolls up', most(frames), 'ms', 16.7, peer);
+  const elements = await page.locator('[role=log] *').count();
+  tell('console-elements', 'elements of it in the document', elements, 'elements', 3000);
+
+  // Prose, lists and code, and at the end one long listing.
+  const paragraph = 'The station reads its sensors every minute and keeps what they say. '.repeat(6);
+  const block = `${paragraph}\n\n- first\n- second\n\n\`\`\`ts\n${'const reading = await sensor.read();\n'.repeat(20)}\`\`\`\n\n`;
+  const prose = block.repeat(Math.ceil(100_000 / block.length));
+  const listing = '```ts\n' + 'const reading = await sensor.read();\n'.repeat(2800) + '```\n\nThat is all.';
+  const script = [];
+  for (let rest = prose + listing, first = true; rest; rest = rest.slice(500), first = false)
+    script.push({ [first ? 'say' : 'more']: rest.slice(0, 500), piece: 50 }, { pause: 25 });
+  await bench.ask('/faults');
+  await bench.ask('/script', { parts: script });
+  const parts = ['ScriptDuration', 'LayoutDuration', 'RecalcStyleDuration'];
+  const work = async () => {
+    const { metrics } = await devtools.send('Performance.getMetrics');
+    return metrics.filter(({ name }) => parts.includes(name)).reduce((sum, { value }) => sum + value * 1000, 0);
+  };
+  await page.getByRole('button', { name: 'Go to the end' }).click();
+  await bench.say('Explain everything');
+  const growing = page.locator('[aria-busy=true]');
+  await growing.waitFor();
+  const steps = [];
+  for (let last = await work(); await growing.count(); ) {
+    await page.waitForTimeout(500);
+    const now = await work();
+    steps.push(now - last);
+    last = now;
+  }
+  const mean = (list) => list.reduce((sum, step) => sum + step, 0) / list.length;
+  const quarter = Math.floor(steps.length / 4);
+  const early = { name: 'in the one before', figure: mean(steps.slice(-2 * quarter, -quarter)) };
+  tell('console-reply', 'work for each half second in the last quarter of a reply of 200 kB', mean(steps.slice(-quarter)), 'ms', 50, early);
+} finally {
+  await bench.close();
+}

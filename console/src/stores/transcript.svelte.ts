@@ -1,0 +1,231 @@
+// The messages of a conversation, from the stored pages and from the stream, in their order.
+import { tick } from 'svelte';
+import type { Block, Message, SessionContext, ToolResult } from '../api/types';
+
+export class ToolRun {
+  state = $state<'running' | 'done' | 'failed' | 'interrupted'>('running');
+  result = $state.raw<ToolResult | null>(null);
+  milliseconds = $state<number | null>(null);
+
+  constructor(private readonly startedAt: number | null) {}
+
+  finish(result: ToolResult, isError: boolean): void {
+    this.state = isError ? 'failed' : 'done';
+    this.result = result;
+    if (this.startedAt !== null) this.milliseconds = Date.now() - this.startedAt;
+  }
+}
+
+export class Entry {
+  /** Null until it is known to be stored. */
+  id = $state<string | null>(null);
+  message = $state.raw<Message>({ role: '' });
+  /** Still growing. */
+  isLive = $state(false);
+  /** Was seen, but never stored: the program ended too early. */
+  isLost = $state(false);
+  /** Of its tool calls, by their ids: some services use the same ones again in later messages. */
+  runs = $state.raw<Record<string, ToolRun>>({});
+  /** The last stored entry that belongs to it: itself, or a tool's result. */
+  end: string | null = null;
+
+  constructor(
+    readonly key: number,
+    message: Message,
+    id: string | null,
+  ) {
+    this.message = message;
+    this.id = this.end = id;
+  }
+
+  calls(toolCallId: string): boolean {
+    return blocksOf(this.message).some((block) => block.type === 'toolCall' && block.id === toolCallId);
+  }
+
+  begin(toolCallId: string): void {
+    this.runs = { ...this.runs, [toolCallId]: new ToolRun(Date.now()) };
+  }
+
+  finish(toolCallId: string, result: ToolResult, isError: boolean): void {
+    let run = this.runs[toolCallId];
+    if (!run) this.runs = { ...this.runs, [toolCallId]: (run = new ToolRun(null)) };
+    if (run.state === 'running' || run.state === 'interrupted') run.finish(result, isError);
+  }
+
+  /** Takes the form that the session has, and keeps what was cut from it there. */
+  store(message: Message, id: string | null): void {
+    const shown = blocksOf(this.message);
+    const content = message.content;
+    if (Array.isArray(content)) {
+      message.content = content.map((block, index) => {
+        const old = shown[index];
+        return block.type === 'thinking' && old?.type === 'thinking' && !old.deferred ? old : block;
+      });
+    }
+    this.message = message;
+    this.isLive = this.isLost = false;
+    this.id = id;
+    this.end ??= id;
+  }
+
+  /** Puts the whole thinking in place of its beginning. */
+  reveal(index: number, thinking: string): void {
+    const content = blocksOf(this.message).with(index, { type: 'thinking', thinking });
+    this.message = { ...this.message, content };
+  }
+}
+
+export function blocksOf(message: Message): Block[] {
+  const content = message.content ?? [];
+  return typeof content === 'string' ? [{ type: 'text', text: content }] : content;
+}
+
+export const textOf = (message: Message) =>
+  blocksOf(message)
+    .flatMap((block) => (block.type === 'text' ? [block.text] : []))
+    .join('\n');
+
+const nameOf = ({ role, timestamp }: Message) => (timestamp === undefined ? null : `${role} ${timestamp}`);
+
+export class Transcript {
+  entries = $state.raw<readonly Entry[]>([]);
+  hasOlder = $state(false);
+  /** Entries are being added before the others. */
+  isPrepending = $state(false);
+  private oldest: string | null = null;
+  private nextKey = 0;
+
+  /** Where the next older page ends. */
+  get edge(): string | null {
+    return this.hasOlder ? this.oldest : null;
+  }
+  /** Tells apart what the stream brings from now on. */
+  get mark(): number {
+    return this.nextKey;
+  }
+  get last(): Entry | undefined {
+    return this.entries.at(-1);
+  }
+
+  clear(): void {
+    this.entries = [];
+    this.hasOlder = false;
+  }
+
+  cutFrom(entry: Entry): void {
+    this.entries = this.entries.slice(0, this.entries.indexOf(entry));
+  }
+
+  /**
+   * Takes the newest page, which was asked for at `mark`. What the stream has told since stays behind it; so
+   * does what isn't stored yet, unless nothing is under way any more: then it never will be. Says whether the
+   * page left stored entries behind, which are on another branch then.
+   */
+  takeNewest(page: SessionContext, mark: number, isSettled: boolean): boolean {
+    const fresh = this.build(page);
+    const first = fresh[0] ? this.entries.indexOf(fresh[0]) : -1;
+    const stored = new Set(fresh);
+    const later = this.entries
+      .slice(Math.max(first, 0))
+      .filter((entry) => !stored.has(entry) && (entry.id === null || entry.key >= mark));
+    if (isSettled) {
+      for (const entry of later)
+        if (entry.key < mark) {
+          entry.isLost = true;
+          entry.isLive = false;
+        }
+    }
+    const older = this.entries.slice(0, Math.max(first, 0));
+    const kept = new Set([...older, ...fresh, ...later]);
+    const hasLeft = this.entries.some((entry) => !kept.has(entry));
+    if (first < 0 && this.entries[0] && stored.has(this.entries[0])) this.prepend();
+    this.entries = [...kept];
+    if (first < 0) {
+      this.oldest = page.oldestEntryId;
+      this.hasOlder = page.hasMore;
+    }
+    return hasLeft;
+  }
+
+  takeOlder(page: SessionContext): void {
+    this.prepend();
+    this.entries = [...this.build(page), ...this.entries];
+    this.oldest = page.oldestEntryId;
+    this.hasOlder = page.hasMore;
+  }
+
+  private prepend(): void {
+    this.isPrepending = true;
+    void tick().then(() => (this.isPrepending = false));
+  }
+
+  private build(page: SessionContext): Entry[] {
+    const shown = new Map<string | null, Entry>();
+    for (const entry of this.entries) {
+      shown.set(nameOf(entry.message), entry);
+      shown.set(entry.id, entry);
+    }
+    shown.delete(null);
+    const entries: Entry[] = [];
+    page.messages.forEach((message, index) => {
+      const id = page.entryIds[index] ?? null;
+      if (message.role === 'toolResult') {
+        this.takeResult(message, id, entries);
+        return;
+      }
+      const known = shown.get(id) ?? shown.get(nameOf(message));
+      known?.store(message, id);
+      entries.push(known ?? new Entry(this.nextKey++, message, id));
+    });
+    return entries;
+  }
+
+  /** Shows a message of the stream, or what it has grown to. */
+  show(message: Message, isLive: boolean): void {
+    const name = nameOf(message);
+    // Only the newest few can still change.
+    let entry = this.entries.slice(-8).findLast((entry) => name !== null && nameOf(entry.message) === name);
+    if (!entry && message.role === 'assistant' && this.last?.isLive) entry = this.last;
+    if (entry) {
+      entry.message = message;
+    } else {
+      entry = new Entry(this.nextKey++, message, null);
+      this.entries = [...this.entries, entry];
+    }
+    entry.isLive = isLive;
+  }
+
+  /** Tells which entry a message of the stream has become. */
+  name(message: Message, id: string): void {
+    const entry = this.entries.findLast((entry) => nameOf(entry.message) === nameOf(message));
+    if (entry) entry.id = entry.end = id;
+  }
+
+  /** The message that asked for a tool. */
+  caller(toolCallId: string, entries = this.entries): Entry | undefined {
+    return entries.findLast((entry) => entry.calls(toolCallId));
+  }
+
+  takeResult({ toolCallId, content, details, isError }: Message, id: string | null, entries = this.entries): void {
+    const caller = toolCallId ? this.caller(toolCallId, entries) : undefined;
+    if (!caller || !toolCallId) return;
+    if (id) caller.end = id;
+    caller.finish(toolCallId, { content: Array.isArray(content) ? content : [], details }, isError ?? false);
+  }
+
+  /** Nothing grows any more. */
+  settle(): void {
+    for (let index = this.entries.length - 1; index >= 0; index--) {
+      const entry = this.entries[index];
+      if (!entry || entry.message.role === 'user') break;
+      entry.isLive = false;
+      for (const run of Object.values(entry.runs)) if (run.state === 'running') run.state = 'interrupted';
+    }
+  }
+
+  /** Takes away a reply that failed and is asked for again. */
+  dropFailed(): void {
+    const last = this.last;
+    if (last?.id === null && last.message.role === 'assistant') this.cutFrom(last);
+  }
+}

@@ -1,0 +1,16 @@
+// When this program is killed, the system ends its children, but not what those have started. A guard, a
+// second process of the same program, then does that. It starts with the first child.
+#pragma once
+
+#include <sys/types.h>
+
+namespace corvid {
+
+/// Call it first in `main`. In the guard it never returns; anywhere else it makes children be guarded.
+void guard_children(int argument_count, char** arguments);
+
+/// For whoever starts and reaps children.
+void tell_guard_of_start(pid_t child);
+void tell_guard_of_end(pid_t child);
+
+}  // namespace corvid

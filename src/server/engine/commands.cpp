@@ -1,0 +1,136 @@
+#include "server/engine/commands.h"
+
+#include <algorithm>
+
+#include "core/agent/session_records.h"
+#include "core/json_file.h"
+#include "core/settings/tools.h"
+
+namespace corvid::server {
+namespace {
+
+using Answer = Result<Json>;
+
+Answer forward(RpcSession& session, const Json& command) {
+  return session.request(command);
+}
+
+Answer abort_run(RpcSession& session, const Json& command) {
+  session.note_abort(true);
+  return session.request(command);
+}
+
+Answer prompt(RpcSession& session, const Json& command) {
+  session.note_abort(false);
+  return session.request(command);
+}
+
+Answer get_state(RpcSession& session, const Json& /*command*/) {
+  session.refresh_state();
+  return session.state();
+}
+
+// Changes what the engine reports of itself.
+Answer change_setting(RpcSession& session, const Json& command) {
+  Json data = TRY(session.request(command));
+  (void)session.request({{"type", "get_state"}});
+  session.refresh_context_usage();
+  return data;
+}
+
+Answer get_tools(RpcSession& session, const Json& /*command*/) {
+  return session.ask_extension("get_tools", JsonObject());
+}
+
+Answer set_tools(RpcSession& session, const Json& command) {
+  // Nothing when the command names none, and the usual ones are wanted.
+  const auto chosen = text_elements(find_member(command, "toolNames"));
+  const auto names = chosen ? *chosen : load_default_tools(session.paths(), session.place().cwd);
+  Json data = TRY(session.ask_extension("set_tools", {{"toolNames", JsonArray(names.begin(), names.end())}}));
+  (void)record_tool_selection(session.place().file, chosen);
+  session.refresh_state();
+  return data;
+}
+
+Answer navigate_tree(RpcSession& session, const Json& command) {
+  return session.ask_extension("navigate_tree", command);
+}
+
+Answer reload(RpcSession& session, const Json& /*command*/) {
+  Json data = TRY(session.ask_extension("reload", JsonObject()));
+  session.refresh_state();
+  return data;
+}
+
+Answer abort_compaction(RpcSession& session, const Json& /*command*/) {
+  return session.ask_extension("abort_compaction", JsonObject());
+}
+
+Answer answer_question(RpcSession& session, const Json& command) {
+  if (const auto id = string_member(command, "id")) session.forget_question(std::string(*id));
+  TRY(session.send(command));
+  return nullptr;
+}
+
+// The engine may work on another session now. Until it has said on which, a command for either has to wait.
+void follow_engine(RpcSession& session) {
+  session.unsettle();
+  (void)session.request({{"type", "get_state"}});
+  session.settle();
+}
+
+Answer change_session(RpcSession& session, const Json& command) {
+  Json data = TRY(session.request(command));
+  follow_engine(session);
+  return data;
+}
+
+Json add_new_id(Json data, const RpcSession& session) {
+  if (data.is_object()) data.get_object()["newSessionId"] = session.place().id;
+  return data;
+}
+
+Answer fork(RpcSession& session, const Json& command) {
+  return add_new_id(TRY(change_session(session, command)), session);
+}
+
+Answer fork_branch(RpcSession& session, const Json& command) {
+  Json data = TRY(session.ask_extension("fork_branch", command));
+  follow_engine(session);
+  return add_new_id(std::move(data), session);
+}
+
+struct EngineCommand {
+  std::string_view name;
+  Answer (*run)(RpcSession& session, const Json& command);
+};
+constexpr EngineCommand commands[] = {
+    {"prompt", prompt},
+    {"abort", abort_run},
+    {"get_state", get_state},
+    {"reload", reload},
+    {"set_model", change_setting},
+    {"set_thinking_level", change_setting},
+    {"get_tools", get_tools},
+    {"set_tools", set_tools},
+    {"navigate_tree", navigate_tree},
+    {"abort_compaction", abort_compaction},
+    {"extension_ui_response", answer_question},
+    {"fork", fork},
+    {"fork_branch", fork_branch},
+    {"clone", change_session},
+    {"new_session", change_session},
+    {"switch_session", change_session},
+};
+
+}  // namespace
+
+Result<Json> run_engine_command(RpcSession& session, const Json& command) {
+  // The engine would never answer it.
+  if (!command.is_object()) return fail("unknown command: ");
+  const auto row =
+      std::ranges::find(commands, string_member(command, "type").value_or(""), &EngineCommand::name);
+  return (row == std::end(commands) ? forward : row->run)(session, command);
+}
+
+}  // namespace corvid::server

@@ -1,0 +1,81 @@
+#include "server/engine/engine_state.h"
+
+#include <algorithm>
+
+namespace corvid::server {
+namespace {
+
+// An event's list, or an empty one.
+Json list_member(const Json& event, std::string_view key) {
+  const Json* list = find_member(event, key);
+  return list ? *list : JsonArray();
+}
+
+void set_streaming(EngineState& state, bool streaming) {
+  state.busy = streaming;
+  if (!state.value.is_object()) return;
+  state.value.get_object()["isStreaming"] = streaming;
+  state.value.get_object()["isPromptRunning"] = streaming;
+}
+
+}  // namespace
+
+void EngineState::take_report(const Json& report) {
+  const Json* streaming = find_member(report, "isStreaming");
+  busy = streaming && *streaming == Json(true);
+  value = report;
+  if (!value.is_object()) return;
+  JsonObject& members = value.get_object();
+  members["running"] = true;
+  members["isPromptRunning"] = busy;
+  members["isBashRunning"] = false;
+  // What is there already stays.
+  members.emplace("extensionStatuses", JsonArray());
+  members.emplace("extensionWidgets", JsonArray());
+  members.emplace("queuedMessages", JsonObject{{"steering", JsonArray()}, {"followUp", JsonArray()}});
+  members.emplace("contextUsage",
+                  JsonObject{{"percent", nullptr}, {"contextWindow", 0}, {"tokens", nullptr}});
+}
+
+std::optional<Json> EngineState::take_event(const Json& event) {
+  const std::string_view type = string_member(event, "type").value_or("");
+  const auto id = string_member(event, "id");
+  if (type == "extension_ui_request") {
+    if (id && is_blocking_dialog_request(event)) questions[std::string(*id)] = event;
+  } else if (type == "extension_ui_closed") {
+    if (id) questions.erase(std::string(*id));
+  } else if (type == "agent_start" || type == "turn_start") {
+    set_streaming(*this, true);
+  } else if (type == "agent_settled") {
+    const Json* told = find_member(event, "aborted");
+    const bool aborted = std::exchange(abort_requested, false) || (told && *told == Json(true));
+    set_streaming(*this, false);
+    questions.clear();
+    return JsonObject{{"type", "prompt_done"}, {"aborted", aborted}};
+  } else if (type == "queue_update" && value.is_object()) {
+    value.get_object()["queuedMessages"] = {{"steering", list_member(event, "steering")},
+                                            {"followUp", list_member(event, "followUp")}};
+  } else if (type == "session_info_changed" && value.is_object()) {
+    if (const auto name = string_member(event, "name"))
+      value.get_object()["sessionName"] = *name;
+    else
+      value.get_object().erase("sessionName");
+  }
+  return std::nullopt;
+}
+
+void EngineState::end() {
+  set_streaming(*this, false);
+  questions.clear();
+}
+
+bool is_blocking_dialog_request(const Json& event) {
+  constexpr std::string_view blocking[] = {"select", "confirm", "input", "editor"};
+  const auto method = string_member(event, "method");
+  if (!method) return false;
+  const Json* closed = find_member(event, "closed");
+  if (method == "custom") return !closed || *closed != Json(true);
+  return std::ranges::find(blocking, *method) != std::end(blocking);
+}
+
+}  // namespace corvid::server

@@ -1,0 +1,31 @@
+// What the engine told last about its session, kept up to date by its events.
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+
+#include "base/json.h"
+
+namespace corvid::server {
+
+struct EngineState {
+  EngineState() { take_report({{"isStreaming", false}}); }
+
+  Json value;                             // as clients get it
+  bool busy = false;                      // a run is active
+  std::map<std::string, Json> questions;  // events of extensions that wait for the user's answer, by id
+  bool abort_requested = false;
+
+  /// What `get_state` answered.
+  void take_report(const Json& report);
+  /// An event that clients must get before this one is the answer.
+  std::optional<Json> take_event(const Json& event);
+  /// The engine has gone.
+  void end();
+};
+
+/// Whether an extension waits for the user's answer, or only shows something.
+bool is_blocking_dialog_request(const Json& event);
+
+}  // namespace corvid::server

@@ -1,0 +1,107 @@
+#include "server/engine/runtime.h"
+
+#include <cstdlib>
+
+#include "base/log.h"
+#include "os/file.h"
+#include "os/path.h"
+
+namespace corvid::server {
+namespace {
+
+// The engine, the node that runs it and its extension, all in one folder.
+struct RuntimeFolder {
+  std::string folder;
+  std::string node;
+  std::string package;
+  std::string script;
+  std::optional<std::string> extension;
+};
+
+std::optional<std::string> variable(const char* name) {
+  const char* value = std::getenv(name);
+  return value && *value ? std::optional<std::string>(value) : std::nullopt;
+}
+
+// The engine is started in the session's folder, where a relative path would lead to the project's files.
+// A bare name is left as it is, to be looked up on PATH.
+std::string program_path(const std::string& name) {
+  return name.contains('/') ? absolute_normalized_path(name) : name;
+}
+
+std::string own_folder() {
+  return parent_path(absolute_normalized_path("/proc/self/exe"));
+}
+
+std::optional<std::string> first_file(const std::string& folder,
+                                      std::initializer_list<std::string_view> names) {
+  for (const std::string_view name : names)
+    if (std::string path = join_path(folder, name); is_file(path)) return path;
+  return std::nullopt;
+}
+
+std::optional<std::string> find_extension(const std::string& folder) {
+  return first_file(folder, {"agent-extension/index.js", "agent-extension/index.ts"});
+}
+
+std::optional<RuntimeFolder> look_into(const std::string& folder) {
+  const std::string package = join_path(folder, "nimbo");
+  const auto node = first_file(folder, {"node"});
+  const auto script = first_file(package, {"dist/bundle/cli.js", "dist/cli.js"});
+  if (!node || !script || !is_file(join_path(package, "package.json"))) return std::nullopt;
+  return RuntimeFolder{folder, *node, package, *script, find_extension(folder)};
+}
+
+std::optional<RuntimeFolder> find_runtime_folder() {
+  if (const auto configured = variable("CORVID_NIMBO_RUNTIME"))
+    if (auto found = look_into(absolute_normalized_path(*configured))) return found;
+  return look_into(join_path(own_folder(), "nimbo-runtime"));
+}
+
+// What the user has set stays.
+void offer(const char* name, const std::string& value) {
+  setenv(name, value.c_str(), /*replace=*/0);
+}
+
+void put_on_path(const std::string& folder) {
+  if (folder.contains(':')) return;
+  const auto path = variable("PATH");
+  setenv("PATH", (path ? folder + ":" + *path : folder).c_str(), /*replace=*/1);
+}
+
+}  // namespace
+
+void discover_nimbo_runtime() {
+  if (std::getenv("CORVID_NIMBO_CLI")) return;
+  const auto runtime = find_runtime_folder();
+  if (!runtime) {
+    log_warn("corvid::nimbo_runtime",
+             "no bundled nimbo runtime found; the standard backend will use the system nimbo");
+    return;
+  }
+  offer("CORVID_NIMBO_RUNTIME", runtime->folder);
+  offer("CORVID_NIMBO_NODE", runtime->node);
+  offer("CORVID_NIMBO_JS", runtime->script);
+  offer("NIMBO_PACKAGE_DIR", runtime->package);
+  if (runtime->extension) offer("CORVID_AGENT_EXTENSION", *runtime->extension);
+  if (const std::string tools = join_path(runtime->folder, "bin"); is_folder(tools)) put_on_path(tools);
+  log_debug("corvid::nimbo_runtime", "using bundled nimbo runtime",
+            {{"dir", runtime->folder}, {"node", runtime->node}, {"nimbo", runtime->script}});
+}
+
+NimboCommand resolve_nimbo_command() {
+  if (const auto program = variable("CORVID_NIMBO_CLI")) return {program_path(*program), {}};
+  const auto node = variable("CORVID_NIMBO_NODE"), script = variable("CORVID_NIMBO_JS");
+  if (node && script) return {program_path(*node), {absolute_normalized_path(*script)}};
+  if (const auto runtime = find_runtime_folder()) return {runtime->node, {runtime->script}};
+  return {find_in_path("nimbo").value_or("nimbo"), {}};
+}
+
+std::optional<std::string> resolve_agent_extension() {
+  if (const auto configured = variable("CORVID_AGENT_EXTENSION"); configured && is_file(*configured))
+    return absolute_normalized_path(*configured);
+  if (const auto runtime = find_runtime_folder(); runtime && runtime->extension) return runtime->extension;
+  return find_extension(own_folder());
+}
+
+}  // namespace corvid::server

@@ -1,0 +1,27 @@
+// Where the external engine program is, and what belongs to it. Only looks at files and variables.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace corvid::server {
+
+/// How the engine is started: its own arguments follow these.
+struct NimboCommand {
+  std::string program;  // a path, or a name to be looked up on PATH
+  std::vector<std::string> arguments;
+};
+
+/// Tells the engine's runtime folder, if there is one, to all children in our environment. Call it
+/// before the first thread exists.
+void discover_nimbo_runtime();
+
+/// Never fails: a program that isn't there is found missing when it is started.
+NimboCommand resolve_nimbo_command();
+
+/// The file of the extension that runs inside the engine and answers on its control connection. Never
+/// taken from the current folder, which may be anyone's.
+std::optional<std::string> resolve_agent_extension();
+
+}  // namespace corvid::server

@@ -1,0 +1,312 @@
+#include "server/engine/session.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "core/agent/session_records.h"
+#include "core/settings/tools.h"
+#include "core/system_prompt.h"
+#include "core/trust.h"
+#include "harness/session_file.h"
+
+namespace corvid::server {
+namespace {
+
+constexpr const char* log_target = "corvid::nimbo_rpc";
+constexpr size_t longest_line = (16 << 20) - 1;
+constexpr size_t longest_logged_line = 64 << 10;
+constexpr size_t event_room = 2048;
+// Between asking the engine's processes to end and killing them.
+constexpr std::chrono::seconds grace{1};
+
+}  // namespace
+
+RpcSession::RpcSession(SessionPlace place, Surroundings surroundings)
+    : around_(std::move(surroundings)),
+      identity_(Identity{.place = place, .events = around_.events(place.id)}),
+      output_(
+          longest_line, [this](std::string_view line) { take_line(line); },
+          [this] { log_warn(log_target, "nimbo rpc line limit exceeded", {{"session", this->place().id}}); }),
+      errors_(
+          longest_logged_line,
+          [this](std::string_view line) {
+            if (!line.empty() && log_enabled(LogLevel::debug, log_target))
+              log_debug(log_target, fmt::format("nimbo rpc stderr: {}", line),
+                        {{"session", this->place().id}});
+          },
+          [] {}) {}
+
+RpcSession::~RpcSession() {
+  close();
+}
+
+// Its life.
+
+Result<> RpcSession::start(ProcessCommand command, bool with_extension) {
+  {
+    const std::lock_guard lock(life_mutex_);
+    if (tasks_.token().cancelled()) return fail_cancelled();
+    life_.active = true;
+  }
+  has_extension_ = with_extension;
+  auto launched = launch(std::move(command));
+  if (!launched) end();
+  return launched;
+}
+
+Result<> RpcSession::launch(ProcessCommand command) {
+  auto control = ControlListener::open();
+  if (!control) return fail("start corvid control channel: {}", control.error().message);
+  control_ = *std::move(control);
+  const SessionPlace here = place();
+  command.directory = here.cwd;
+  Environment& environment = command.environment.emplace(current_environment());
+  environment["CORVID_CONTROL_ADDR"] = control_->address();
+  environment["CORVID_CONTROL_TOKEN"] = control_->token();
+  environment["CORVID_PROJECT_TRUSTED"] = load_trust(around_.paths, here.cwd).trusted ? "1" : "0";
+  auto child =
+      ChildProcess::start(command, {.on_output = [this](std::string_view bytes) { output_.add(bytes); },
+                                    .on_errors = [this](std::string_view bytes) { errors_.add(bytes); },
+                                    .takes_input = true,
+                                    .grace = grace});
+  if (!child)
+    return fail("start nimbo rpc: {} (program {}, cwd {})", child.error().message, command.program, here.cwd);
+  child_ = *std::move(child);
+  started_ = true;
+  identity_.with(std::mem_fn(&Identity::events))->begin_backend(event_room);
+  tasks_.start("engine output", [this] { read_to_end(); });
+  return {};
+}
+
+void RpcSession::read_to_end() {
+  const Result<int> exit_code = child_->wait(tasks_.token());
+  // Before anyone hears of it: a command that comes then gets another engine.
+  give_up();
+  output_.finish();
+  errors_.finish();
+  if (exit_code)
+    log_info(log_target, "the engine has ended", {{"session", place().id}, {"status", *exit_code}});
+  const Error gone{"nimbo rpc process exited"};
+  replies_.close(gone);
+  // For watchers it is a run that failed, unless someone wanted the engine to end.
+  if (!dismissed_ && busy()) {
+    tell(JsonObject{{"type", "prompt_error"}, {"errorMessage", gone.message}});
+    tell(JsonObject{{"type", "agent_settled"}, {"aborted", false}});
+  }
+  state_.with(std::mem_fn(&EngineState::end));
+  tell(JsonObject{{"type", "session_shutdown"}});
+  end();
+}
+
+void RpcSession::end() {
+  if (control_) control_->close();
+  const std::lock_guard lock(life_mutex_);
+  life_.active = false;
+  life_.ended = true;
+  life_changed_.notify_all();
+}
+
+void RpcSession::unsettle() {
+  const std::lock_guard lock(life_mutex_);
+  ++life_.unsettled;
+}
+
+void RpcSession::settle() {
+  const std::lock_guard lock(life_mutex_);
+  --life_.unsettled;
+  life_changed_.notify_all();
+}
+
+bool RpcSession::wait_until_settled() {
+  std::unique_lock lock(life_mutex_);
+  const auto is_over = [&] { return life_.ended || tasks_.token().cancelled(); };
+  life_changed_.wait(lock, [&] { return is_over() || life_.unsettled == 0; });
+  return !is_over();
+}
+
+void RpcSession::stop() {
+  dismissed_ = true;
+  give_up();
+}
+
+void RpcSession::give_up() {
+  tasks_.cancel();
+  const std::lock_guard lock(life_mutex_);
+  life_changed_.notify_all();
+}
+
+void RpcSession::close() {
+  stop();
+  std::unique_lock lock(life_mutex_);
+  life_changed_.wait(lock, [&] { return !life_.active; });
+}
+
+bool RpcSession::over() const {
+  const std::lock_guard lock(life_mutex_);
+  return life_.ended || tasks_.token().cancelled();
+}
+
+// What it is asked.
+
+Result<Json> RpcSession::request(Json command) {
+  std::string question(string_member(command, "type").value_or(""));
+  return ask(std::move(command), std::move(question));
+}
+
+Result<Json> RpcSession::ask(Json command, std::string question) {
+  touch();
+  if (!string_member(command, "id")) command.get_object()["id"] = fmt::format("corvid-{}", next_request_++);
+  const std::string id(*string_member(command, "id"));
+  const auto reply = replies_.await(id, std::move(question));
+  if (!reply) return fail("nimbo RPC stdin is closed");
+  if (const auto written = write_line(command); !written && replies_.withdraw(id, *reply))
+    return std::unexpected(written.error());
+  auto answer = replies_.wait(id, *reply, around_.patience, CancelToken::none());
+  if (!answer) return fail(ErrorKind::timed_out, "nimbo RPC command timed out");
+  return *std::move(answer);
+}
+
+Result<Json> RpcSession::ask_extension(const std::string& method, Json parameters) {
+  if (!started_ || !has_extension_)
+    return fail("corvid agent extension is required for {}; set CORVID_AGENT_EXTENSION", method);
+  const ControlRequest asked = control_->begin_request(method);
+  const Json message{{"id", asked.id()}, {"method", method}, {"params", std::move(parameters)}};
+  TRY(ask({{"type", "prompt"}, {"message", "/corvid-host " + write_json(message)}}, "extension"));
+  return asked.wait(around_.patience, CancelToken::none());
+}
+
+Result<> RpcSession::send(const Json& line) {
+  touch();
+  return write_line(line);
+}
+
+Result<> RpcSession::write_line(const Json& line) {
+  if (!started_ || over()) return fail("nimbo RPC stdin is closed");
+  auto written = child_->write(write_json(line) + "\n", tasks_.token(), around_.patience);
+  // It doesn't hear us any more, and never will.
+  if (!written) give_up();
+  return written;
+}
+
+// What it tells.
+
+void RpcSession::take_line(std::string_view line) {
+  auto json = parse_json(line, {.max_depth = max_line_depth});
+  if (!json) return;
+  touch();
+  if (string_member(*json, "type") == "response") return take_response(*json);
+  tell(*std::move(json));
+}
+
+void RpcSession::tell(Json event) {
+  const auto events = identity_.with(std::mem_fn(&Identity::events));
+  if (auto first = state_.with([&](EngineState& state) { return state.take_event(event); }))
+    events->publish(SharedJson(*std::move(first)));
+  events->publish(SharedJson(std::move(event)));
+}
+
+void RpcSession::take_response(const Json& response) {
+  const auto id = string_member(response, "id");
+  const auto awaited = id ? replies_.take(std::string(*id)) : std::nullopt;
+  if (!awaited) return;
+  const Json* success = find_member(response, "success");
+  if (!success || *success != Json(true)) {
+    awaited->reply.set(fail("{}", string_member(response, "error").value_or("nimbo RPC command failed")));
+    return;
+  }
+  const Json* data = find_member(response, "data");
+  if (awaited->question == "prompt" && data && string_member(*data, "disposition") == "handled")
+    state_.with([](EngineState& state) { state.questions.clear(); });
+  if (awaited->question == "get_state" && data) {
+    follow(*data);
+    state_.with([&](EngineState& state) { state.take_report(*data); });
+  }
+  awaited->reply.set(data ? *data : Json(nullptr));
+}
+
+void RpcSession::follow(const Json& report) {
+  const auto id = string_member(report, "sessionId");
+  const auto file = string_member(report, "sessionFile");
+  if (!id || !file) return;
+  auto events = around_.events(std::string(*id));
+  const std::string old_id = identity_.with([&](Identity& identity) {
+    identity.place.file = *file;
+    std::swap(identity.events, events);
+    return std::exchange(identity.place.id, *id);
+  });
+  if (old_id == *id) return;
+  // Whoever watches the old session sees that nothing works there any more.
+  if (busy()) events->publish(SharedJson(Json{{"type", "prompt_done"}, {"aborted", true}}));
+  events->publish(SharedJson(Json{{"type", "session_shutdown"}}));
+  identity_.with(std::mem_fn(&Identity::events))->begin_backend(event_room);
+  around_.on_move(old_id, std::string(*id));
+}
+
+SessionPlace RpcSession::place() const {
+  return identity_.with(std::mem_fn(&Identity::place));
+}
+
+Json RpcSession::state() const {
+  return state_.with(std::mem_fn(&EngineState::value));
+}
+
+bool RpcSession::busy() const {
+  return state_.with(std::mem_fn(&EngineState::busy));
+}
+
+std::map<std::string, Json> RpcSession::questions() const {
+  return state_.with([](const EngineState& state) { return state.questions; });
+}
+
+Json RpcSession::debug_info() const {
+  const SessionPlace here = place();
+  const auto uptime = std::chrono::steady_clock::now() - started_at_;
+  return {{"sessionId", here.id},
+          {"sessionFile", to_utf8(here.file)},
+          {"cwd", to_utf8(here.cwd)},
+          {"running", busy()},
+          {"backend", "nimbo-rpc"},
+          {"uptimeMs", std::chrono::duration_cast<std::chrono::milliseconds>(uptime).count()}};
+}
+
+void RpcSession::note_abort(bool requested) {
+  state_.with([&](EngineState& state) { state.abort_requested = requested; });
+}
+
+void RpcSession::forget_question(const std::string& id) {
+  state_.with([&](EngineState& state) { state.questions.erase(id); });
+}
+
+// Refreshes.
+
+void RpcSession::refresh_state() {
+  if (!request({{"type", "get_state"}})) return;
+  // Only added to what is there: a run may have begun since the engine answered.
+  std::string prompt = system_prompt();
+  state_.with([&](EngineState& state) {
+    if (state.value.is_object()) state.value.get_object()["systemPrompt"] = std::move(prompt);
+  });
+  refresh_context_usage();
+}
+
+std::string RpcSession::system_prompt() {
+  if (const auto answer = ask_extension("get_system_prompt", JsonObject()))
+    if (const auto text = string_member(*answer, "systemPrompt"); text && !text->empty())
+      return std::string(*text);
+  const SessionPlace here = place();
+  const auto chosen = read_tool_selection(here.file);
+  return build_system_prompt(around_.paths, here.cwd,
+                             chosen ? *chosen : load_default_tools(around_.paths, here.cwd));
+}
+
+void RpcSession::refresh_context_usage() {
+  if (!started_ || !has_extension_ || refreshing_usage_.exchange(true)) return;
+  const auto answer = ask_extension("get_context_usage", JsonObject());
+  refreshing_usage_ = false;
+  const Json* usage = answer ? find_member(*answer, "contextUsage") : nullptr;
+  if (!usage) return;
+  state_.with([&](EngineState& state) {
+    if (state.value.is_object()) state.value.get_object()["contextUsage"] = *usage;
+  });
+}
+
+}  // namespace corvid::server

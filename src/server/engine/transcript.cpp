@@ -1,0 +1,65 @@
+#include "server/engine/transcript.h"
+
+#include "core/settings/settings.h"
+#include "harness/session_reader.h"
+
+namespace corvid::server {
+namespace {
+
+bool is_message_of(const Json& entry, std::string_view role) {
+  const Json* message = find_member(entry, "message");
+  return string_member(entry, "type") == "message" && message && string_member(*message, "role") == role;
+}
+
+bool same_member(const Json& one, const Json& other, std::string_view key) {
+  const Json *left = find_member(one, key), *right = find_member(other, key);
+  return left && right && *left == *right;
+}
+
+}  // namespace
+
+void EngineTranscript::complete(const AgentPaths& paths, const SessionPlace& place, Json& event) {
+  const Json* message = find_member(event, "message");
+  if (!message || string_member(event, "type") != "message_end") return;
+  const auto role = string_member(*message, "role");
+  if (role == "user") {
+    question_ = *message;
+    attempts_ = 0;
+  } else if (role == "assistant") {
+    JsonArray found = notices(paths, place, *message);
+    if (!found.empty()) event.get_object()["transcriptNotices"] = std::move(found);
+  }
+}
+
+std::optional<EngineTranscript::Question> EngineTranscript::next_question(const SessionPlace& place) {
+  if (!question_) return std::nullopt;
+  const auto entry =
+      find_last_session_entry(place.file, [](const Json& entry) { return is_message_of(entry, "user"); });
+  const Json* stored = entry && *entry ? find_member(**entry, "message") : nullptr;
+  const auto id = stored ? string_member(**entry, "id") : std::nullopt;
+  if (id && (same_member(*stored, *question_, "timestamp") || same_member(*stored, *question_, "content")))
+    return Question{std::string(*id), *std::exchange(question_, std::nullopt)};
+  if (++attempts_ == 8) question_.reset();
+  return std::nullopt;
+}
+
+JsonArray EngineTranscript::notices(const AgentPaths& paths, const SessionPlace& place, const Json& reply) {
+  const NoticeSwitches switches = load_settings(paths, place.cwd).notices;
+  if (!switches.any()) return {};
+  if (std::exchange(file_, place.file) != place.file || !earlier_) {
+    earlier_.emplace();
+    read_to_ = 0;
+  }
+  auto reader = SessionReader::open(file_, read_to_);
+  while (reader) {
+    const auto entry = reader->next();
+    if (!entry || !*entry) break;
+    const Json* message = find_member(**entry, "message");
+    if (message && same_member(*message, reply, "timestamp") && is_message_of(**entry, "assistant")) break;
+    if (message) earlier_->add(*message);
+    read_to_ = reader->offset() + reader->line().size() + 1;
+  }
+  return earlier_->notices_of(reply, switches);
+}
+
+}  // namespace corvid::server

@@ -1,0 +1,39 @@
+// Sessions of the external engine in the console. A scripted program stands in for it.
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { openWorkbench, programPath } from './workbench.mjs';
+
+test('what an extension of the engine asks is answered on the page, also after a reload', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'corvid-engine-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const script = join(folder, 'script.json');
+  const steps = [
+    { answer: {} },
+    { ask: { method: 'confirm', title: 'Delete it?' } },
+    { ask: { method: 'input', title: 'Which name?' } },
+    { say: 'It is done.' },
+  ];
+  writeFileSync(script, JSON.stringify([{ at: 'prompt', do: steps }]));
+  const bench = await openWorkbench({
+    environment: { CORVID_NIMBO_CLI: programPath('scripted-engine'), ENGINE_SCRIPT: script },
+  });
+  t.after(bench.close);
+  const { page, see } = bench;
+
+  await page.goto(bench.url + 'settings');
+  await page.getByLabel('New sessions run in').selectOption('the external nimbo program');
+  await page.goto(bench.url);
+  await page.getByLabel('Folder').fill(bench.project);
+  await bench.say('Clean up.');
+  await see('Delete it?');
+  await page.reload();
+  await page.getByRole('form', { name: 'Delete it?' }).getByRole('button', { name: 'Yes' }).click();
+  await page.getByRole('textbox', { name: 'Which name?' }).fill('new');
+  await page.getByRole('textbox', { name: 'Which name?' }).press('Enter');
+  await see('It is done.');
+  assert.equal(await page.getByRole('form').count(), 0);
+  assert.deepEqual(bench.faults, []);
+});

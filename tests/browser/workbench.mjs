@@ -1,0 +1,96 @@
+// The real program with a scripted model, and a browser that shows its console.
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { fileURLToPath } from 'node:url';
+
+const root = fileURLToPath(new URL('../..', import.meta.url));
+const { chromium } = createRequire(join(root, 'console/package.json'))('playwright-core');
+const patience = 30_000;
+
+export const programPath = (name) => join(root, process.env.CORVID_BUILD ?? 'build/dev', 'bin', name);
+
+/** Starts one of our programs and returns what it says where a line matches. */
+async function start(program, options, pattern, home, environment) {
+  const child = spawn(programPath(program), options, {
+    env: { PATH: process.env.PATH, HOME: home, LANG: 'C.UTF-8', ...environment },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  const gone = once(child, 'exit');
+  const stop = async () => {
+    child.kill('SIGTERM');
+    await gone;
+  };
+  const said = await new Promise((resolve, reject) => {
+    for (const output of [child.stdout, child.stderr])
+      createInterface(output).on('line', (line) => pattern.test(line) && resolve(pattern.exec(line)[1]));
+    child.on('error', reject);
+    child.on('exit', (code) => reject(new Error(`${program} ended with ${code}`)));
+  });
+  return { said, stop };
+}
+
+function findChromium() {
+  const found = process.env.PATH.split(delimiter).map((path) => join(path, 'chromium')).find(existsSync);
+  assert(found, 'chromium is not installed');
+  return found;
+}
+
+/**
+ * `prepare` may fill the agent directory first; `options` and `environment` are corvid's. Call `close` at the end. `faults` are
+ * the errors that no script of the page has caught.
+ */
+export async function openWorkbench({ prepare, options = [], environment } = {}) {
+  const folder = mkdtempSync(join(tmpdir(), 'corvid-browser-'));
+  const project = join(folder, 'project');
+  const agent = join(folder, 'agent');
+  mkdirSync(project);
+  mkdirSync(agent);
+  const model = await start('model-server', [], /^(http.*)$/, folder);
+  const ask = (path, body) => fetch(model.said + path, { method: 'POST', body: JSON.stringify(body) });
+  const provider = { baseUrl: model.said, api: 'anthropic-messages', apiKey: 'a-key', models: [{ id: 'a-model' }] };
+  writeFileSync(join(agent, 'models.json'), JSON.stringify({ providers: { scripted: provider } }));
+  writeFileSync(
+    join(agent, 'settings.json'),
+    JSON.stringify({ defaultProvider: 'scripted', defaultModel: 'a-model' }),
+  );
+  prepare?.({ agent, project });
+
+  const startCorvid = (port) =>
+    start('corvid', ['--agent-dir', agent, '--port', port, ...options], /listening addr=(\S+)/, folder, environment);
+  let corvid = await startCorvid('0');
+  const address = corvid.said;
+  const browser = await chromium.launch({ executablePath: findChromium() });
+  const page = await browser.newPage({ locale: 'en' });
+  page.setDefaultTimeout(patience);
+  const faults = [];
+  page.on('pageerror', (error) => faults.push(error.message));
+
+  return {
+    page,
+    project,
+    faults,
+    ask,
+    /** What the model has been asked so far. */
+    requests: async () => (await fetch(model.said + '/requests')).json(),
+    url: `http://${address}/`,
+    see: (text) => page.getByText(text).first().waitFor(),
+    say: async (text) => {
+      await page.getByLabel('Message').fill(text);
+      await page.getByLabel('Message').press('Enter');
+    },
+    stop: () => corvid.stop(),
+    restart: async () => (corvid = await startCorvid(address.split(':').at(-1))),
+    close: async () => {
+      await browser.close();
+      await corvid.stop();
+      await model.stop();
+      rmSync(folder, { recursive: true });
+    },
+  };
+}

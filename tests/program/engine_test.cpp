@@ -1,0 +1,236 @@
+// Sessions that run in an external engine, which a scripted program stands in for.
+#include <gmock/gmock.h>
+
+#include "base/line_splitter.h"
+#include "base/task.h"
+#include "program/workshop.h"
+#include "support/stream_client.h"
+
+namespace corvid::test {
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+
+struct EngineWorkshop : Workshop {
+  ProgramOptions program() const {
+    ProgramOptions options = Workshop::program();
+    options.environment = {
+        {"CORVID_NIMBO_CLI", parent_path(absolute_normalized_path("/proc/self/exe")) + "/scripted-engine"},
+        {"CORVID_AGENT_EXTENSION", folder / "agent/settings.json"},  // any file serves
+        {"ENGINE_SCRIPT", folder / "engine.json"}};
+    return options;
+  }
+
+  EngineWorkshop() { tell({}); }
+  /// What engines do that start from now on, as JSON rows.
+  void tell(std::string_view rows) const {
+    write_file(folder / "engine.json", fmt::format("[{}]", rows)).value();
+  }
+  /// Lets a step go on that waits for this.
+  void let(std::string_view name) const { write_file(folder / name, "").value(); }
+
+  /// The engines started so far: their process ids.
+  std::vector<int64_t> engines() const {
+    std::vector<int64_t> ids;
+    LineSplitter lines([&](std::string_view line) {
+      const Json about = parse_json(line).value();
+      if (find_member(about, "arguments")) ids.push_back(about.at("engine").as_int64());
+    });
+    lines.add(read_file(folder / "engine.json.log").value_or(""));
+    return ids;
+  }
+};
+
+/// Reads on until a reply says this.
+void hear(StreamClient& page, std::string_view text) {
+  while (!write_json(page.event("message_update")).contains(text)) {
+  }
+}
+
+TEST(Engine, WorksForAPageAsOurOwnAgentDoes) {
+  const EngineWorkshop workshop;
+  workshop.tell(
+      R"({"at": "prompt", "do": [{"answer": {"data": {"queued": false}}}, {"say": "Let me"}, {"wait": "half"},
+      {"more": " see."}, {"call": {"tool": "read", "arguments": {"path": "a"}}}, {"wait": "steered"},
+      {"result": "an a"}, {"say": "One it is."}]},
+      {"at": "prompt", "do": [{"answer": {}}, {"say": "This takes long"}, {"wait": "never"}]})");
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop, "rpc"), url = "/api/agent/" + session;
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  EXPECT_EQ(program.post(url, prompt("Look!")).body, R"({"success":true,"data":{"queued":false}})");
+  EXPECT_TRUE(page.event("user_message_entry").at("entryId").is_string());
+  hear(page, "Let me");
+  workshop.let("half");
+  EXPECT_EQ(page.event("tool_execution_start").at("args"), Json({{"path", "a"}}));
+  EXPECT_THAT(program.get("/api/agent/running").body, HasSubstr(R"("runningSessionIds":[")" + session));
+  program.post(url, prompt("Only the a", "steer"));
+  EXPECT_THAT(write_json(page.event("queue_update")), HasSubstr("Only the a"));
+  workshop.let("steered");
+  EXPECT_THAT(write_json(page.event("tool_execution_end")), HasSubstr("an a"));
+  EXPECT_EQ(page.event("prompt_done").at("aborted"), false);
+  EXPECT_THAT(program.get("/api/sessions/" + session + "/context").body, HasSubstr("One it is."));
+
+  program.post(url, {{"type", "set_model"}, {"provider", "other"}, {"modelId", "b-model"}});
+  EXPECT_EQ(program.get(url).json().at("state").at("model").at("id"), "b-model");
+  program.post(url, prompt("Go on"));
+  hear(page, "This takes long");
+  program.post(url, {{"type", "abort"}});
+  EXPECT_EQ(page.event("prompt_done").at("aborted"), true);
+}
+
+TEST(Engine, GoesOnInTheSameConversationAfterItsEngineDied) {
+  const EngineWorkshop workshop;
+  workshop.tell(R"({"at": "get_tools", "do": [{"send": {"type": "asked"}}, {"wait": "never"}]},
+      {"at": "prompt", "do": [{"answer": {}}, {"say": "I am"}, {"wait": "death"}, {"exit": 3}]})");
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop, "rpc"), url = "/api/agent/" + session;
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  program.post(url, prompt("Who are you?"));
+  page.event("message_update");
+  Answer waiting;
+  {
+    TaskGroup client;
+    client.start("client", [&] { waiting = program.post(url, {{"type", "get_tools"}}); });
+    page.event("asked");
+    workshop.tell("");
+    workshop.let("death");
+  }
+  EXPECT_EQ(page.event("prompt_error").at("errorMessage"), "nimbo rpc process exited");
+  page.event("prompt_done");
+  page.event("session_shutdown");
+  EXPECT_EQ(waiting.status, 500);
+  EXPECT_EQ(program.get(url).json().at("running"), false);
+
+  EXPECT_EQ(program.post(url, prompt("Are you back?")).status, 200);
+  hear(page, "Before that came: Who are you?");
+  EXPECT_EQ(workshop.engines().size(), 2);
+}
+
+TEST(Engine, IsWokenOnceByCommandsThatComeTogether) {
+  const EngineWorkshop workshop;
+  std::string session;
+  {
+    const Program program(workshop.program());
+    session = new_session(program, workshop, "rpc");
+  }
+  workshop.tell(R"({"at": "start", "do": [{"wait": "morning"}]})");
+  const Program program(workshop.program());
+  std::vector<Answer> answers(4);
+  {
+    TaskGroup clients;
+    for (Answer& answer : answers)
+      clients.start("client",
+                    [&] { answer = program.post("/api/agent/" + session, {{"type", "get_state"}}); });
+    workshop.let("morning");
+  }
+  for (const Answer& answer : answers) EXPECT_THAT(answer.body, HasSubstr(session));
+  EXPECT_EQ(workshop.engines().size(), 2);  // one of them before
+}
+
+TEST(Engine, MovesToAnotherSessionWhileClientsWatch) {
+  const EngineWorkshop workshop;
+  const Program program(workshop.program());
+  const std::string old = new_session(program, workshop, "rpc");
+  StreamClient page(program);
+  page.subscribe("agent:" + old);
+  program.post("/api/agent/" + old, prompt("One."));
+  page.event("agent_settled");
+  const Answer forked = program.post("/api/agent/" + old, {{"type", "fork"}});
+  const std::string id(forked.json().at("data").at("newSessionId").as_string());
+  EXPECT_NE(id, old);
+  page.event("session_shutdown");
+
+  // Both go on, each in its own engine, and neither hears of the other.
+  StreamClient other(program);
+  other.subscribe("agent:" + id);
+  program.post("/api/agent/" + id, prompt("Two."));
+  hear(other, "You said: Two.\\n\\nBefore that came: You said: One.");
+  program.post("/api/agent/" + old, prompt("Three."));
+  hear(page, "You said: Three.\\n\\nBefore that came: You said: One.");
+  EXPECT_EQ(workshop.engines().size(), 2);
+}
+
+TEST(Engine, AsksTheUserUntilSomeoneAnswers) {
+  const EngineWorkshop workshop;
+  workshop.tell(R"({"at": "prompt", "do": [{"answer": {}}, {"say": "May I?"},
+      {"ask": {"id": "q", "method": "confirm", "title": "Delete it?"}}]})");
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop, "rpc"), url = "/api/agent/" + session;
+  StreamClient one(program), two(program);
+  for (StreamClient* page : {&one, &two}) page->subscribe("agent:" + session);
+  program.post(url, prompt("Clean up."));
+  for (StreamClient* page : {&one, &two})
+    EXPECT_EQ(page->event("extension_ui_request").at("title"), "Delete it?");
+  const auto waiting = [&] { return program.get("/api/agent/running").json().at("awaitingInputSessionIds"); };
+  EXPECT_EQ(waiting(), Json(JsonArray{session}));
+  StreamClient late(program);
+  late.subscribe("agent:" + session);
+  EXPECT_EQ(late.events().back().at("data").at("title"), "Delete it?");
+
+  program.post(url, {{"type", "extension_ui_response"}, {"id", "q"}, {"confirmed", true}});
+  for (StreamClient* page : {&one, &two, &late}) page->event("extension_ui_closed");
+  EXPECT_EQ(waiting(), Json(JsonArray()));
+}
+
+TEST(Engine, HandsAConversationToTheNativeAgentAndBack) {
+  const EngineWorkshop workshop;
+  workshop.script.add(ModelReply{{Say{"The native answer."}}});
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop, "rpc"), url = "/api/agent/" + session;
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  program.post(url, prompt("First."));
+  page.event("agent_settled");
+  const auto move_to = [&](std::string_view backend) {
+    const Answer answer = program.post(url, {{"type", "set_backend"}, {"backend", backend}});
+    EXPECT_EQ(answer.status, 200) << answer.body;
+  };
+  move_to("quick");
+  program.post(url, {{"type", "set_model"}, {"provider", "scripted"}, {"modelId", "a-model"}});
+  program.post(url, prompt("Second."));
+  page.event("prompt_done");
+  EXPECT_THAT(workshop.model.request(0)->body, AllOf(HasSubstr("You said: First."), HasSubstr("Second.")));
+  move_to("rpc");
+  program.post(url, prompt("Third."));
+  hear(page, "Before that came: The native answer.");
+}
+
+TEST(Engine, MaySayWhateverItLikes) {
+  const EngineWorkshop workshop;
+  workshop.tell(R"({"at": "get_tools", "do": [{"bytes": "\u00ff\n"}, {"hang_up": true}, {"usual": true}]},
+      {"at": "prompt", "do": [{"errors": 3000000}, {"bytes": "no JSON\r\n\u00ff\n"}, {"long_line": 16777216},
+      {"answer": {"id": "nobody"}}, {"answer": {}}, {"answer": {}}, {"bytes": "{\"type\":\"odd\"}\r\n"},
+      {"bytes": "{\"type\":\"last\"}"}, {"exit": 0}]})");
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop, "rpc"), url = "/api/agent/" + session;
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  EXPECT_THAT(program.post(url, {{"type", "get_tools"}}).body, HasSubstr("A tool of the engine"));
+  EXPECT_EQ(program.post(url, prompt("Speak.")).status, 200);
+  page.event("odd");
+  page.event("last");
+  page.event("session_shutdown");
+}
+
+TEST(Engine, LeavesNothingRunning) {
+  // The program's end looks for processes that it has left.
+  const EngineWorkshop workshop;
+  workshop.tell(R"({"at": "start", "do": [{"deaf": true}, {"shell": "sleep 1000 &"}]})");
+  {
+    const Program program(workshop.program());
+    const std::string deleted = new_session(program, workshop, "rpc");
+    EXPECT_EQ(program.ask({.method = "DELETE", .url = "/api/sessions/" + deleted}).status, 200);
+    EXPECT_FALSE(exists(fmt::format("/proc/{}", workshop.engines().at(0))));
+    new_session(program, workshop, "rpc");
+  }
+  workshop.tell(R"({"at": "start", "do": [{"deaf": true}]})");
+  Program killed(workshop.program());
+  new_session(killed, workshop, "rpc");
+  killed.end(SIGKILL);
+}
+
+}  // namespace
+}  // namespace corvid::test
