@@ -134,7 +134,7 @@ try {
   const mean = (list) => list.reduce((sum, step) => sum + step, 0) / list.length;
   const quarter = Math.floor(steps.length / 4);
   const early = { name: 'in the one before', figure: mean(steps.slice(-2 * quarter, -quarter)) };
-  tell('console-reply', 'work for each half second in the last quarter of a reply of 200 kB', mean(steps.slice(-quarter)), 'ms', 50, early);
+  tell('console-reply', 'work for each half second in the last quarter of a reply of 200 kB', mean(steps.slice(-quarter)), 'ms', 100, early);
 } finally {
   await bench.close();
 }

@@ -1,91 +1,23 @@
 // What it costs to receive a long reply, beside curl, which only reads the bytes.
-#include <sys/resource.h>
-
 #include "ai/providers/http_provider.h"
-#include "base/queue.h"
-#include "base/task.h"
-#include "base/text.h"
-#include "bench/measurement.h"
-#include "http/client.h"
-#include "os/process.h"
+#include "bench/scripted_model.h"
 
 namespace corvid::bench {
 namespace {
 
-/// Processor time of this process, or of the children that have ended.
-double cpu_milliseconds(int who) {
-  rusage usage{};
-  getrusage(who, &usage);
-  const auto milliseconds = [](const timeval& time) { return time.tv_sec * 1e3 + time.tv_usec / 1e3; };
-  return milliseconds(usage.ru_utime) + milliseconds(usage.ru_stime);
-}
-
-/// The scripted model in a process of its own, so that its work isn't counted.
-class ModelServer {
- public:
-  ModelServer() {
-    const OneShot<std::string> address;
-    const auto read_address = [=](std::string_view line) { address.set(std::string(trim(line))); };
-    process_ =
-        ChildProcess::start({.program = built_program("model-server")}, {.on_output = read_address}).value();
-    tasks_.start("model server", [this] { (void)process_->wait(tasks_.token()); });
-    url_ = address.wait().value();
-  }
-
-  const std::string& url() const { return url_; }
-
-  void say_next(const Json& part) const {
-    const Json answer{{"parts", JsonArray{part}}};
-    http::send({.method = "POST",
-                .url = url_ + "/script",
-                .body = std::make_shared<const std::string>(write_json(answer))},
-               CancelToken::none())
-        .value()
-        .read_all(1 << 20)
-        .value();
-  }
-
- private:
-  std::optional<ChildProcess> process_;
-  std::string url_;
-  TaskGroup tasks_;
-};
-
-struct Protocol {
-  std::string_view api;
-  std::string_view path;
-  std::string_view conversation;  // the key that holds it
-};
-constexpr Protocol anthropic{model_api::anthropic_messages, "/v1/messages", "messages"};
-constexpr Protocol completions{model_api::openai_completions, "/v1/chat/completions", "messages"};
-constexpr Protocol responses{model_api::openai_responses, "/v1/responses", "input"};
-
-double receive(const ModelServer& server, const Protocol& protocol, const Json& part) {
+double receive(const ScriptedModel& server, const Protocol& protocol, const Json& part) {
   server.say_next(part);
   const Model model{
       .id = "m", .api = std::string(protocol.api), .base_url = server.url(), .max_tokens = 1000};
-  const double before = cpu_milliseconds(RUSAGE_SELF);
+  const double before = own_cpu_milliseconds();
   auto stream = new_http_provider(model.api, {.api_key = "k"})->stream(model, {}, {});
   while (const auto event = stream.next_event())
     if (event->kind == AssistantEventKind::error) throw std::runtime_error(*event->message->error_message);
-  return cpu_milliseconds(RUSAGE_SELF) - before;
-}
-
-double receive_with_curl(const ModelServer& server, const Protocol& protocol, const Json& part) {
-  server.say_next(part);
-  const double before = cpu_milliseconds(RUSAGE_CHILDREN);
-  output_of("curl", {"-sfN", "-o", "/dev/null", "-d",
-                     fmt::format(R"({{"model":"m","{}":[]}})", protocol.conversation),
-                     fmt::format("{}{}", server.url(), protocol.path)});
-  return cpu_milliseconds(RUSAGE_CHILDREN) - before;
-}
-
-Json text_of_pieces(size_t count) {
-  return {{"say", std::string(5 * count, 'x')}, {"piece", 5}};
+  return own_cpu_milliseconds() - before;
 }
 
 Figures measure_text(const Protocol& protocol) {
-  const ModelServer server;
+  const ScriptedModel server;
   const Json text = text_of_pieces(100'000);
   return {.ours = median(3, [&] { return receive(server, protocol, text); }),
           .peer = median(3, [&] { return receive_with_curl(server, protocol, text); })};
@@ -126,7 +58,7 @@ const Registration growth({
     .aim = {Aim::Kind::at_most_times_peer, 2.5},
     .measure =
         [] {
-          const ModelServer server;
+          const ScriptedModel server;
           const auto measure = [&](size_t count) {
             const Json text = text_of_pieces(count);
             return median(3, [&] { return receive(server, anthropic, text); });
@@ -142,7 +74,7 @@ const Registration arguments({
     .aim = {Aim::Kind::at_most, 5000},
     .measure =
         [] {
-          const ModelServer server;
+          const ScriptedModel server;
           const std::string text = fmt::format(R"({{"text":"{}"}})", std::string(1'000'000, 'x'));
           const Json call{{"call", "write"}, {"arguments", text}, {"piece", 4}};
           return Figures{.ours = median(3, [&] { return receive(server, anthropic, call); })};

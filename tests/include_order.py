@@ -9,7 +9,7 @@ from pathlib import Path
 
 FOLDERS = ["base", "os", "images", "http", "ai", "agent", "tools", "harness", "core", "server", "desktop"]
 SYSTEM = re.compile(r"(unistd|fcntl|poll|signal|spawn|dirent|termios|pty|pwd|dlfcn|sys/.*)\.h$|csignal$")
-EVERYWHERE = {"fmt/core.h", "fmt/format.h", "malloc.h", "pthread.h", "sys/random.h"}
+EVERYWHERE = {"fmt/core.h", "fmt/format.h", "pthread.h", "sys/random.h"}
 
 source = Path(__file__).parent.parent / "src"
 problems = []

@@ -10,7 +10,6 @@ export const texts = {
   remove: ['Remove', '移除', '移除'],
   copy: ['Copy', '复制', '複製'],
   copied: ['Copied', '已复制', '已複製'],
-  retry: ['Try again', '重试', '重試'],
   offline: [
     'The connection to corvid is lost. It returns by itself.',
     '与 corvid 的连接已断开，会自动恢复。',
@@ -19,7 +18,6 @@ export const texts = {
 
   startTitle: ['What shall we work on?', '我们要做什么？', '我們要做什麼？'],
   folder: ['Folder', '文件夹', '資料夾'],
-  folderHint: ['The agent works in this folder.', '代理将在此文件夹中工作。', '代理將在此資料夾中工作。'],
   folderNeeded: ['Choose a folder first.', '请先选择文件夹。', '請先選擇資料夾。'],
   parentFolder: ['Parent folder', '上级文件夹', '上層資料夾'],
   browse: ['Browse', '浏览', '瀏覽'],
@@ -85,6 +83,11 @@ export const texts = {
   sessionTools: ['Tools', '工具', '工具'],
 
   edit: ['Edit', '编辑', '編輯'],
+  waitForEnd: [
+    'The agent is working. Stop it first, or wait for its answer.',
+    '代理正在工作。请先停止它，或等待它的回答。',
+    '代理正在工作。請先停止它，或等待它的回答。',
+  ],
   goOnHere: ['Go on from here', '从此处继续', '從此處繼續'],
   forkHere: ['New session from here', '从此处新建会话', '從此處新增工作階段'],
   branches: ['Branches', '分支', '分支'],
@@ -117,15 +120,11 @@ export const texts = {
   failed: ['Failed', '失败', '失敗'],
   interrupted: ['Interrupted', '已中断', '已中斷'],
   showAll: ['Show all', '显示全部', '顯示全部'],
+  showMore: ['{0} more', '另外 {0} 个', '另外 {0} 個'],
   showLess: ['Show less', '收起', '收起'],
   lines: ['{0} lines', '{0} 行', '{0} 行'],
 
   noSessions: ['Your sessions will be listed here.', '你的会话会列在这里。', '你的工作階段會列在這裡。'],
-  ownSessions: [
-    'Only sessions started in this browser are listed so far.',
-    '目前只列出在此浏览器中启动的会话。',
-    '目前只列出在此瀏覽器中啟動的工作階段。',
-  ],
   findSession: ['Search', '搜索', '搜尋'],
   nothingFound: ['Nothing found.', '未找到任何内容。', '找不到任何內容。'],
   pinned: ['Pinned', '已置顶', '已釘選'],
@@ -158,13 +157,13 @@ export const texts = {
   serverAddress: ['Address', '地址', '位址'],
   findModels: ['Find models', '查找模型', '尋找模型'],
   useModels: ['Test and use', '测试并使用', '測試並使用'],
+  saveAnyway: ['Save anyway', '仍然保存', '仍要儲存'],
   noAnswer: ["The model didn't answer: {0}", '模型没有回应：{0}', '模型沒有回應：{0}'],
   noModelKey: [
     'The key is stored, but no model can be used with it yet.',
     '密钥已保存，但还没有可用的模型。',
     '金鑰已儲存，但還沒有可用的模型。',
   ],
-  notBuilt: ["This part isn't available yet.", '此部分尚不可用。', '此部分尚不可用。'],
 
   keys: ["Providers' keys", '提供商密钥', '供應商金鑰'],
   addKey: ['Add a key', '添加密钥', '新增金鑰'],

@@ -136,8 +136,28 @@ class Broadcast {
     /// The next value or what was missed; nothing when the broadcast has closed or the token fired.
     std::optional<Item> next(const CancelToken& cancel = CancelToken::none()) {
       std::unique_lock lock(shared_->mutex);
-      auto ready = [&] { return shared_->closed || position_ < shared_->end(); };
-      if (!ready() && !shared_->changed.wait(lock, cancel.stop_token(), ready)) return std::nullopt;
+      if (!ready() && !shared_->changed.wait(lock, cancel.stop_token(), [&] { return ready(); }))
+        return std::nullopt;
+      return take();
+    }
+
+    /// As next, but gives up after `timeout`.
+    std::optional<Item> next_for(std::chrono::nanoseconds timeout,
+                                 const CancelToken& cancel = CancelToken::none()) {
+      std::unique_lock lock(shared_->mutex);
+      if (!ready() && !shared_->changed.wait_for(lock, cancel.stop_token(), timeout, [&] { return ready(); }))
+        return std::nullopt;
+      return take();
+    }
+
+   private:
+    friend class Broadcast;
+    Reader(std::shared_ptr<Shared> shared, uint64_t position)
+        : shared_(std::move(shared)), position_(position) {}
+
+    // With the lock held.
+    bool ready() const { return shared_->closed || position_ < shared_->end(); }
+    std::optional<Item> take() {
       if (position_ < shared_->first) {
         const uint64_t missed = shared_->first - position_;
         position_ = shared_->first;
@@ -147,10 +167,6 @@ class Broadcast {
       return Item(shared_->items[position_++ - shared_->first]);
     }
 
-   private:
-    friend class Broadcast;
-    Reader(std::shared_ptr<Shared> shared, uint64_t position)
-        : shared_(std::move(shared)), position_(position) {}
     std::shared_ptr<Shared> shared_;
     uint64_t position_;
   };

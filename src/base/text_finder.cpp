@@ -8,13 +8,6 @@
 namespace corvid {
 namespace {
 
-RE2::Options usual_options() {
-  RE2::Options options;
-  options.set_log_errors(false);
-  options.set_max_mem(64 << 20);
-  return options;
-}
-
 /// Texts in lower case, one of which is in whatever the expression matches. Empty when none are known, or
 /// too many to be of use.
 std::vector<std::string> required_texts(const std::string& expression, const RE2::Options& options) {
@@ -47,7 +40,8 @@ std::optional<TextRange> find_with(const RE2& expression, std::string_view text,
 }  // namespace
 
 TextFinder::TextFinder(std::string_view text) {
-  RE2::Options options = usual_options();
+  RE2::Options options;
+  options.set_log_errors(false);
   options.set_literal(true);
   options.set_case_sensitive(false);
   expression_ = std::make_shared<RE2>(re2::StringPiece(text.data(), text.size()), options);
@@ -57,19 +51,21 @@ Result<TextFinder> TextFinder::for_lines(std::string_view pattern, const LinePat
   if (!is_utf8(pattern)) return fail(ErrorKind::invalid, "invalid UTF-8");
   const std::string expression =
       line_options.literal ? RE2::QuoteMeta({pattern.data(), pattern.size()}) : std::string(pattern);
-  RE2::Options options = usual_options();
+  RE2::Options options;
+  options.set_log_errors(false);
   options.set_case_sensitive(!line_options.ignore_case);
   options.set_never_nl(true);
-  auto alone = std::make_shared<const RE2>(expression, options);
-  if (!alone->ok()) return fail(ErrorKind::invalid, "{}", alone->error());
 
-  TextFinder finder(std::move(alone));
   // Most expressions may run over many lines at once. In these the ends of the text stand for those of a
   // line, or they match single bytes, line feeds included.
   static const RE2 sees_text_ends(R"(\\[AzC]|\(\?[A-Za-z]*-?[A-Za-z]*m)");
-  finder.one_by_one_ = RE2::PartialMatch(expression, sees_text_ends);
-  if (finder.one_by_one_) return finder;
-  finder.expression_ = std::make_shared<const RE2>("(?m)" + expression, options);
+  const bool one_by_one = RE2::PartialMatch(expression, sees_text_ends);
+  auto compiled = std::make_shared<const RE2>((one_by_one ? "" : "(?m)") + expression, options);
+  // The error quotes the expression, which should be the one that was asked for.
+  if (!compiled->ok()) return fail(ErrorKind::invalid, "{}", RE2(expression, options).error());
+  TextFinder finder(std::move(compiled));
+  finder.one_by_one_ = one_by_one;
+  if (one_by_one) return finder;
 
   const auto required = required_texts(expression, options);
   // An expression that begins with its only text finds it as fast itself.

@@ -33,7 +33,14 @@ TEST(EnginePackageDir, IsFoundFromTheProgramThatLinksLeadTo) {
   ASSERT_TRUE(create_folders(folder / "bin"));
   folder.link("../lib/engine/dist/cli.js", "bin/nimbo");
   ::setenv("CORVID_NIMBO_CLI", (folder / "bin/nimbo").c_str(), 1);
-  EXPECT_EQ(engine_package_dir(), folder / "lib/engine");
+  // In a process of its own: the answer is kept, and other tests ask for it too.
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto look = [&] {
+    const bool found = engine_package_dir() == folder / "lib/engine";
+    (void)remove_tree(folder.path());
+    std::_Exit(found ? 0 : 1);
+  };
+  EXPECT_EXIT(look(), testing::ExitedWithCode(0), "");
   ::unsetenv("CORVID_NIMBO_CLI");
 }
 

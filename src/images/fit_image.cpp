@@ -1,11 +1,10 @@
 #include "images/fit_image.h"
 
-#include <malloc.h>
-
 #include <algorithm>
 #include <cmath>
 
 #include "images/image.h"
+#include "os/memory.h"
 
 namespace corvid {
 namespace {
@@ -76,7 +75,7 @@ Result<FittedImage> fit(const FitRequest& request) {
 
 Result<FittedImage> fit_image(const FitRequest& request) {
   auto fitted = fit(request);
-  malloc_trim(0);  // tens of megabytes in pieces would stay with the program for good
+  return_small_blocks();  // tens of megabytes in pieces would stay with the program for good
   return fitted;
 }
 

@@ -10,8 +10,8 @@
 #include "images/picture.h"
 
 // As the library names them.
-typedef struct _VipsImage VipsImage;
-typedef struct _VipsTarget VipsTarget;
+typedef struct _VipsImage VipsImage;    // NOLINT(bugprone-reserved-identifier)
+typedef struct _VipsTarget VipsTarget;  // NOLINT(bugprone-reserved-identifier)
 
 namespace corvid {
 

@@ -148,6 +148,11 @@ std::optional<std::string> home_dir() {
   return home;
 }
 
+std::string temporary_directory() {
+  const char* folder = getenv("TMPDIR");
+  return folder && *folder ? folder : "/tmp";
+}
+
 std::string expand_tilde(const std::string& text) {
   if (text != "~" && !text.starts_with("~/")) return text;
   if (const auto home = home_dir()) return *home + text.substr(1);

@@ -45,6 +45,8 @@ std::string resolve_against(const std::string& base, const std::string& path);
 
 /// HOME, unless it is empty.
 std::optional<std::string> home_dir();
+/// Where programs put files for a while: TMPDIR, or the usual place.
+std::string temporary_directory();
 /// Replaces a leading "~" or "~/"; without a home directory it only removes them.
 std::string expand_tilde(const std::string& text);
 

@@ -3,12 +3,16 @@
 #include <gtest/gtest.h>
 
 #include "core/agent/registry.h"
+#include "server/engine/pool.h"
 
 namespace corvid::server {
 namespace {
 
 struct AppTest : testing::Test {
-  AppTest() { state.agents = std::make_unique<AgentSessionRegistry>(state.paths, state.workspace_roots); }
+  AppTest() {
+    state.agents = std::make_unique<AgentSessionRegistry>(state.paths, state.workspace_roots);
+    state.engines = std::make_unique<RpcPool>(state.paths, *state.agents, RpcPoolOptions());
+  }
   http::Response ask(std::string method, std::string path, http::Headers headers = {}) {
     http::Request request{
         .method = std::move(method), .path = std::move(path), .headers = std::move(headers)};
@@ -54,7 +58,7 @@ TEST_F(AppTest, AnswersOnEveryPath) {
     EXPECT_EQ(response.headers.get("Content-Type"), row.type) << row.path;
     EXPECT_EQ(response.headers.get("Cache-Control"), row.cache) << row.path;
   }
-  EXPECT_EQ(ask("GET", "/api/agent/x/events").headers.get("Deprecation"), "true");
+  EXPECT_EQ(ask("GET", "/api/terminal/x/events").headers.get("Deprecation"), "true");
   EXPECT_EQ(ask("GET", "/sw.js").headers.get("Service-Worker-Allowed"), "/");
   EXPECT_EQ(ask("GET", "/").headers.get("X-Frame-Options"), "SAMEORIGIN");
 }

@@ -7,6 +7,15 @@
 #include "server/engine/pool.h"
 
 namespace corvid::server {
+namespace {
+
+// Null when no engine works there. One that is still starting is waited for.
+RpcPool::Session ready_engine(const AppState& state, const std::string& id) {
+  RpcPool::Session engine = state.engines->find(id);
+  return engine && engine->wait_until_settled() ? engine : nullptr;
+}
+
+}  // namespace
 
 std::vector<std::string> running_session_ids(const AppState& state) {
   std::vector<std::string> ids = state.agents->running_ids();
@@ -28,7 +37,7 @@ std::optional<Json> live_session_state(const AppState& state, const std::string&
 
 Result<std::optional<std::string>> fork_live_session(const AppState& state, const std::string& id,
                                                      const std::optional<std::string>& entry_id) {
-  const auto engine = state.engines->find(id);
+  const auto engine = ready_engine(state, id);
   if (!engine) return std::nullopt;
   const bool at_entry = entry_id && !entry_id->empty();
   TRY(run_engine_command(
@@ -43,7 +52,7 @@ void end_live_session(AppState& state, const std::string& id) {
 
 Result<bool> rename_live_session(AppState& state, const std::string& id, const std::string& name) {
   const JsonObject command{{"type", "set_session_name"}, {"name", name}};
-  if (const auto engine = state.engines->find(id)) {
+  if (const auto engine = ready_engine(state, id)) {
     TRY(run_engine_command(*engine, command));
     return true;
   }

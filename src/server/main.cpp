@@ -141,6 +141,7 @@ int main(int argument_count, char** arguments) {
   if (const int* status = std::get_if<int>(&cli)) return *status;
   share_memory_pool();
   ignore_write_signals();
+  return_large_blocks();
   set_log_filter(env_text("CORVID_LOG").value_or("corvid=info,http=warn"));
   // It may change our environment, which no thread may read meanwhile.
   server::discover_nimbo_runtime();

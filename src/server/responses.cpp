@@ -22,11 +22,11 @@ http::Response json_text_response(std::string json) {
           .body = std::move(json)};
 }
 
-http::Response bytes_response_no_store(std::string content_type, std::string bytes) {
+http::Response no_store_response(std::string content_type, decltype(http::Response::body) body) {
   return {.headers = {{"Content-Type", std::move(content_type)},
                       {"Cache-Control", "no-store"},
                       {"X-Content-Type-Options", "nosniff"}},
-          .body = std::move(bytes)};
+          .body = std::move(body)};
 }
 
 }  // namespace corvid::server

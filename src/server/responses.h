@@ -27,6 +27,6 @@ http::Response json_response(const T& record) {
 http::Response json_text_response(std::string json);
 
 /// Status 200; never stored by the browser, nor taken for another type than `content_type`.
-http::Response bytes_response_no_store(std::string content_type, std::string bytes);
+http::Response no_store_response(std::string content_type, decltype(http::Response::body) body);
 
 }  // namespace corvid::server

@@ -83,6 +83,7 @@ std::vector<std::string> close_idle_engines(AppState& state, std::chrono::millis
 
 void say_goodbye_to_streams(AppState& state) {
   state.streams->shut_down();
+  state.event_streams.end_all();
 }
 
 void abort_agents(AppState& state) {

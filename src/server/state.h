@@ -19,6 +19,7 @@
 #include "os/allowed_roots.h"
 #include "server/login_throttle.h"
 #include "server/model_lists.h"
+#include "server/stream/event_streams.h"
 #include "server/web_assets.h"
 
 namespace corvid {
@@ -56,6 +57,7 @@ struct AppState {
   std::unique_ptr<AgentSessionRegistry> agents;  // the sessions that this program works on
   std::unique_ptr<RpcPool> engines;              // and those of the external engine
   std::unique_ptr<StreamHub> streams;
+  EventStreams event_streams;
 };
 
 }  // namespace corvid::server

@@ -139,9 +139,7 @@ FsResult<> HarnessEnv::create_dir(const std::string& path, const CreateOptions& 
 
 FsResult<std::string> HarnessEnv::create_temp_dir(const CancelToken& cancel, std::string_view prefix) {
   if (cancel.cancelled()) return fail_aborted();
-  std::error_code none;
-  const auto parent = std::filesystem::temp_directory_path(none);
-  std::string path = join_path(none ? "/tmp" : parent.string(), fmt::format("{}{}", prefix, random_hex(32)));
+  std::string path = join_path(temporary_directory(), fmt::format("{}{}", prefix, random_hex(32)));
   TRY(at_path(create_folder(path, 0700), path));
   add_allowed_root(temporary_, path);
   return path;

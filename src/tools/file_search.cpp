@@ -5,9 +5,9 @@
 namespace corvid {
 namespace {
 
-constexpr size_t piece = 1 << 20;
+constexpr size_t piece = 256 << 10;  // small enough to be stopped between two, whatever the expression
 // Of one line, and of the lines kept for its context.
-constexpr size_t most_text = 32 << 20;
+constexpr size_t most_text = 4 << 20;
 
 class FileSearcher {
  public:
@@ -26,7 +26,7 @@ class FileSearcher {
       TRY(read_more());
       search_lines();
       if (ended_) break;
-      if (!drop_searched() || text_.size() - next_ > most_text) return FileMatches();
+      if (!drop_searched() || !shorten_open_line()) return FileMatches();
     }
     if (found_.count > 0 && !is_utf8(text_)) return FileMatches();
     return std::move(found_);
@@ -74,12 +74,12 @@ class FileSearcher {
 
   void search_lines() {
     const size_t end = ended_ ? text_.size() : text_.rfind('\n');
-    if (end == std::string::npos) return;
+    if (end == std::string::npos || next_ > end) return;
     const std::string_view text = std::string_view(text_).substr(0, end);
     lines_.clear();
-    const bool may_match = next_ <= end && search_.finder.may_find(text.substr(next_));
+    const bool may_match = open_line_matches_ || search_.finder.may_find(text.substr(next_));
     while (may_match && next_ <= end && found_.count < limit_ && !cancel_.cancelled()) {
-      const auto match = search_.finder.find(text, next_);
+      const auto match = open_line_matches_ ? TextRange{next_, next_} : search_.finder.find(text, next_);
       if (!match) break;
       if (lines_.empty()) cut_into_lines(text);
       const size_t line =
@@ -88,8 +88,10 @@ class FileSearcher {
       const bool has_context = ended_ || line + search_.context + 1 < lines_.size();
       if (!has_context && end - next_ < most_text) return;  // it is still to come
       add_match(line);
+      open_line_matches_ = false;
       next_ = lines_[line + 1].begin;
     }
+    open_line_matches_ = false;
     next_ = end + 1;
   }
 
@@ -150,18 +152,32 @@ class FileSearcher {
     return true;
   }
 
+  // A line too long to be held is searched before its end has come, and loses its middle. False if that
+  // isn't text.
+  bool shorten_open_line() {
+    const std::string_view line = std::string_view(text_).substr(next_);
+    if (line.size() <= most_text) return true;
+    open_line_matches_ = open_line_matches_ || search_.finder.find(line);
+    const size_t begin = first_bytes(line, 4096).size();
+    const size_t size = line.size() - begin - last_bytes(line, 64 << 10).size();
+    const bool is_text = is_utf8(line.substr(begin, size));
+    text_.replace(next_ + begin, size, 1, '\0');  // what stands on both sides doesn't belong together
+    return is_text;
+  }
+
   const LineSearch& search_;
   const OpenFile& file_;
   const std::string_view shown_path_;
   const MatchesLeft& matches_left_;
   const CancelToken& cancel_;
 
-  std::string text_;         // a part of the file, with line feeds only
-  uint64_t offset_ = 0;      // of what wasn't read yet
-  bool ended_ = false;       // all was
-  uint64_t first_line_ = 1;  // its number
-  size_t next_ = 0;          // where the first line begins that wasn't searched yet
-  std::vector<Line> lines_;  // of the text, and its end; only made when there is a match
+  std::string text_;                // a part of the file, with line feeds only
+  uint64_t offset_ = 0;             // of what wasn't read yet
+  bool ended_ = false;              // all was
+  uint64_t first_line_ = 1;         // its number
+  size_t next_ = 0;                 // where the first line begins that wasn't searched yet
+  bool open_line_matches_ = false;  // the line there, of which a part is gone
+  std::vector<Line> lines_;         // of the text, and its end; only made when there is a match
   uint64_t limit_;
   FileMatches found_;
 };

@@ -33,7 +33,8 @@ struct FileMatches {
 /// takes. It is asked when there are so many that they aren't kept apart any more.
 using MatchesLeft = std::function<uint64_t()>;
 
-/// A file that isn't UTF-8 to its end has no matches, nor has one with a line of more than 32 MiB.
+/// A file that isn't UTF-8 to its end has no matches. In lines of more than 4 MiB, matches longer than 64 KiB
+/// may be missed.
 Result<FileMatches> search_file(const LineSearch& search, const OpenFile& file, std::string_view shown_path,
                                 const MatchesLeft& matches_left, const CancelToken& cancel);
 

@@ -191,10 +191,9 @@ AgentToolOutcome run_grep(const ExecutionToolContext& context, const Json& argum
 const BuiltinTool grep_tool{
     .name = "grep",
     .description =
-        "Search file contents for a pattern. Returns matching lines with file paths and line numbers. Skips "
-        "`.git/` directories. Output is truncated to 100 matches or 50KB (whichever is hit first). Long "
-        "lines "
-        "are truncated to 500 chars.",
+        "Search file contents for a pattern. Returns matching lines with file paths and line numbers. "
+        "Skips `.git/` directories. Output is truncated to 100 matches or 50KB (whichever is hit first). "
+        "Long lines are truncated to 500 chars.",
     .parameters = tool_input_schema<GrepInput>,
     .summary = "Search file contents for patterns (respects .gitignore)",
     .run = run_grep,

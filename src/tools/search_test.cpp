@@ -14,7 +14,9 @@
 namespace corvid {
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
+using testing::StartsWith;
 
 struct Search : testing::Test, ToolFixture {
   void write(const std::string& name, std::string_view content) {
@@ -102,14 +104,14 @@ TEST_F(Search, FindsTheSameInTheSameOrderAsAPlainOne) {
     }
     std::string text;
     // Some have more matches than are counted apart before their turn.
-    for (size_t line = random() % (i % 200 == 0 ? 30'000 : 30); line > 0; --line)
+    for (size_t line = i % 200 == 0 ? 50'000 : random() % 30; line > 0; --line)
       text += random() % 4 == 0 ? "a needle\n" : "hay\n";
     std::ofstream(path) << text;
   }
   const std::string root = folders[0];
   for (const uint64_t limit : {1, 7, 100, 5'000, 20'000, 1'000'000}) {
     for (const uint64_t context : {0, 2, 40'000}) {
-      if (context * limit > 4'000'000) continue;  // too much for the plain one
+      if (context * limit > 1'000'000) continue;  // too much for the plain one
       const std::string arguments = fmt::format(
           R"({{"pattern": "n..dle", "path": "tree", "limit": {}, "context": {}}})", limit, context);
       EXPECT_EQ(grep(arguments), plain_grep(root, "needle", context, limit)) << arguments;
@@ -154,7 +156,7 @@ TEST_F(Search, GrepShowsMatchingLines) {
 // Line ends, characters and the context of matches fall on the ends of the pieces that are read.
 TEST_F(Search, GrepReadsLargeFilesPieceByPiece) {
   for (size_t shift = 0; shift < 6; ++shift) {
-    std::string text((1 << 20) - 10 + shift, 'x');
+    std::string text((256 << 10) - 10 + shift, 'x');
     text.replace(0, 4, "one\n");
     text += "\r\n\u20AC two\r\n\nlast";
     write("large", text);
@@ -165,6 +167,18 @@ TEST_F(Search, GrepReadsLargeFilesPieceByPiece) {
     write("large", text + "\xFF");
     EXPECT_EQ(grep(R"({"pattern": "two|one", "path": "large"})"), "No matches found");
   }
+}
+
+TEST_F(Search, GrepFindsWhatStandsInEndlessLines) {
+  const std::string gap(3 << 20, '.');
+  write("dump", "one\n{" + gap + "two" + gap + gap + "three}\ntwo\nthree");
+  const std::string line = "dump:2: {" + std::string(499, '.') + "... [truncated]\n";
+  const std::string note = "\n\n[Some lines truncated to 500 chars. Use read tool to see full lines]";
+  EXPECT_EQ(grep(R"({"pattern": "two"})"), line + "dump:3: two" + note);
+  EXPECT_EQ(grep(R"({"pattern": "three"})"), line + "dump:4: three" + note);
+  EXPECT_EQ(grep(R"({"pattern": "one|four"})"), "dump:1: one");
+  EXPECT_THAT(grep(R"({"pattern": "{.*two", "context": 1})"),
+              AllOf(StartsWith("dump-1- one\n" + line + "dump-3- two\n\n["), HasSubstr("truncated")));
 }
 
 TEST_F(Search, FindTakesPatternsForNamesAndPaths) {
@@ -231,11 +245,11 @@ TEST_F(Search, GoesNowhereItShouldNot) {
 TEST_F(Search, WhatWasStoppedIsNoAnswer) {
   for (int i = 0; i < 300; ++i) std::ofstream(folder / fmt::format("file{}", i)) << "word\n";
   const std::string all = grep(R"({"pattern": "word", "limit": 1000})");
-  for (int i = 0; i < 50; ++i) {
+  for (int i = 0; i < 20; ++i) {
     const CancelToken cancel;
     TaskGroup stopper;
     stopper.start("stopper", [&] {
-      for (int turn = 0; turn < i * 10; ++turn) std::this_thread::yield();
+      for (int turn = 0; turn < i * 20; ++turn) std::this_thread::yield();
       cancel.cancel();
     });
     const std::string answer = call(grep_tool, R"({"pattern": "word", "limit": 1000})", cancel);

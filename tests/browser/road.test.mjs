@@ -85,3 +85,42 @@ test('back to an earlier message, and from branch to branch', async (t) => {
   assert.equal(messages.length, 3, 'The model reads the branch, and nothing else');
   assert.deepEqual(bench.faults, []);
 });
+
+test('other tools, a message taken back, and a program that dies in the middle of an answer', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask, see, say } = bench;
+  const box = page.getByRole('textbox', { name: 'Message' });
+
+  await page.goto(bench.url);
+  await page.getByLabel('Folder').fill(bench.project);
+  await ask('/script', { parts: [{ say: 'Good morning.' }] });
+  await say('Hello');
+  await see('Good morning.');
+  await page.getByRole('button', { name: 'Tools' }).click();
+  await page.getByRole('checkbox', { name: 'bash' }).click();
+  await page.getByRole('checkbox', { name: 'bash', checked: false }).waitFor();
+  await page.keyboard.press('Escape');
+
+  const said = 'This is said before the program dies. '.repeat(4);
+  await ask('/script', { parts: [{ say: said }, { silence: true }] });
+  await say('Tell me more');
+  await see('This is said');
+  const { tools } = (await bench.requests()).at(-1).body;
+  assert.deepEqual(tools.map(({ name }) => name).sort(), ['edit', 'read', 'write']);
+  await say('And be quick');
+  await page.getByRole('button', { name: 'Take back' }).click();
+  await page.getByRole('button', { name: 'Take back' }).waitFor({ state: 'detached' });
+  assert.equal(await box.inputValue(), 'And be quick');
+
+  await bench.stop('SIGKILL');
+  await see('The connection to corvid is lost.');
+  await bench.restart();
+  await see('Interrupted. The agent does not remember this part.');
+  await page.getByText('This is said').waitFor();
+  assert.equal(await box.inputValue(), 'And be quick');
+  await ask('/script', { parts: [{ say: 'Here is the rest.' }] });
+  await page.getByRole('button', { name: 'Go on', exact: true }).click();
+  await see('Here is the rest.');
+  assert.deepEqual(bench.faults, []);
+});

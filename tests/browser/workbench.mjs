@@ -22,8 +22,8 @@ async function start(program, options, pattern, home, environment) {
     stdio: ['ignore', 'pipe', 'pipe'],
   });
   const gone = once(child, 'exit');
-  const stop = async () => {
-    child.kill('SIGTERM');
+  const stop = async (signal = 'SIGTERM') => {
+    child.kill(signal);
     await gone;
   };
   const said = await new Promise((resolve, reject) => {
@@ -42,8 +42,8 @@ function findChromium() {
 }
 
 /**
- * `prepare` may fill the agent directory first; `options` and `environment` are corvid's. Call `close` at the end. `faults` are
- * the errors that no script of the page has caught.
+ * `prepare` may fill the agent directory first; `options` and `environment` are corvid's. Call `close` at the
+ * end. `faults` are the errors that no script of the page has caught.
  */
 export async function openWorkbench({ prepare, options = [], environment } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'corvid-browser-'));
@@ -84,7 +84,7 @@ export async function openWorkbench({ prepare, options = [], environment } = {})
       await page.getByLabel('Message').fill(text);
       await page.getByLabel('Message').press('Enter');
     },
-    stop: () => corvid.stop(),
+    stop: (signal) => corvid.stop(signal),
     restart: async () => (corvid = await startCorvid(address.split(':').at(-1))),
     close: async () => {
       await browser.close();

@@ -217,6 +217,55 @@ TEST(Agent, ShowsALatePageWhatIsUnderWay) {
   EXPECT_THAT(late_event(), HasSubstr(R"({"type":"connected","isStreaming":false)"));
 }
 
+TEST(Agent, AnswersWhatComesAsARunEnds) {
+  Workshop workshop;
+  workshop.script.set_last_answer(ModelReply{{Say{"Yes."}}});
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop), url = "/api/agent/" + session;
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  constexpr int questions = 30;
+  for (int i = 0; i < questions; ++i) {
+    program.post(url, prompt("And now?"));
+    page.event("agent_end");  // the run has looked for messages for the last time
+  }
+  while (program.get(url).json().at("state").at("isStreaming") == true) page.event("prompt_done");
+  const Json stats = program.post(url, {{"type", "get_session_stats"}}).json().at("data");
+  EXPECT_EQ(stats.at("userMessages"), questions);
+  EXPECT_EQ(stats.at("assistantMessages"), questions);
+}
+
+TEST(Agent, IsFollowedWithoutASocketToo) {
+  Workshop workshop;
+  workshop.script.add(ModelReply{{Say{"Yes."}}});
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop), url = "/api/agent/" + session;
+  http::ClientResponse events = program.send({.url = url + "/events?holder=tab"});
+  std::string told;
+  const auto read_on_to = [&](std::string_view text) {
+    while (!told.contains(text)) {
+      const std::string more = events.read().value();
+      if (more.empty()) throw std::runtime_error("the stream ended: " + told);
+      told += more;
+    }
+  };
+  read_on_to("}\n\n");
+  EXPECT_EQ(told, "data: {\"type\":\"connected\",\"isStreaming\":false,\"pendingExtensionUiIds\":[]}\n\n");
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  const Json debug = program.get("/api/agent/debug?session=" + session).json();
+  EXPECT_EQ(debug.at("server").at("eventStreams").at("total"), 2);
+  EXPECT_EQ(debug.at("session").at("eventStreams").at(0).at("holder"), "tab");
+  program.post(url, prompt("Is it?"));
+  read_on_to(R"({"type":"prompt_done","aborted":false})");
+  // The agent starts anew: its stream ends, and the page's channel goes on.
+  program.post(url, {{"type", "reload"}});
+  EXPECT_TRUE(events.read_all(1 << 20));
+  page.event("resync");
+  EXPECT_EQ(program.get("/api/agent/none/events").body,
+            "data: {\"type\":\"startup_error\",\"errorMessage\":\"Session not found\"}\n\n");
+}
+
 TEST(Stream, TellsWhenAFileChanges) {
   Workshop workshop;
   const Program program(workshop.program());
@@ -226,6 +275,9 @@ TEST(Stream, TellsWhenAFileChanges) {
   page.subscribe("file:" + file);
   write_file(file, "four").value();
   EXPECT_EQ(page.event("change").at("size"), 4);
+  // A number that is used again stands for the new channel alone.
+  page.subscribe("file:" + file + "2");
+  EXPECT_EQ(program.get("/api/agent/debug").json().at("hub").at("channels"), 1);
   page.send({{"op", "sub"}, {"id", 2}, {"channel", "file:/etc/passwd"}});
   EXPECT_THROW(page.next("sub_ok"), std::runtime_error);
 }

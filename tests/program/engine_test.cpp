@@ -151,6 +151,10 @@ TEST(Engine, MovesToAnotherSessionWhileClientsWatch) {
   program.post("/api/agent/" + old, prompt("Three."));
   hear(page, "You said: Three.\\n\\nBefore that came: You said: One.");
   EXPECT_EQ(workshop.engines().size(), 2);
+
+  const Json copy = program.post("/api/sessions/" + id + "/fork", JsonObject()).json();
+  EXPECT_NE(copy.at("sessionId"), Json(id));
+  EXPECT_EQ(copy.at("session").at("relation").at("originSessionId"), Json(id));
 }
 
 TEST(Engine, AsksTheUserUntilSomeoneAnswers) {
@@ -213,6 +217,18 @@ TEST(Engine, MaySayWhateverItLikes) {
   page.event("odd");
   page.event("last");
   page.event("session_shutdown");
+}
+
+TEST(Engine, BeginsWithTheChosenModelOrNotAtAll) {
+  const EngineWorkshop workshop;
+  workshop.tell(R"({"at": "set_model", "do": [{"answer": {"success": false, "error": "No such model"}}]})");
+  const Program program(workshop.program());
+  const Answer refused = program.post("/api/agent/new", {{"cwd", workshop.folder / "project"},
+                                                         {"provider", "a"},
+                                                         {"modelId", "b"},
+                                                         {"message", "Who are you?"}});
+  EXPECT_EQ(refused.body, R"({"error":"No such model"})");
+  EXPECT_EQ(program.get("/api/agent/debug").json().at("nimboRpc"), Json(JsonArray()));
 }
 
 TEST(Engine, LeavesNothingRunning) {

@@ -1,6 +1,7 @@
 // A model server of the user's own, from its address to a model that can be chosen.
 #include <gmock/gmock.h>
 
+#include "os/file.h"
 #include "support/model_server.h"
 #include "support/program.h"
 
@@ -66,6 +67,36 @@ TEST(Models, OfAServerOfOnesOwn) {
 
   for (const std::string& text : {found.body, models.body, refreshed.body, program.output()})
     EXPECT_THAT(text, testing::Not(testing::HasSubstr(key)));
+}
+
+TEST(Models, TellWhatIsLeftOfTheBalance) {
+  const ModelServer elsewhere([](const RecordedRequest&) { return Reply{}; });
+  const ModelServer server([&](const RecordedRequest& request) {
+    if (request.header("Authorization") != std::string("Bearer ") + key) return Reply{.status = 401};
+    if (request.target == "/user/balance")
+      return Reply{.steps = {R"({"balance_infos": [{"currency": "USD", "total_balance": "5"}]})"}};
+    return Reply{.status = 302, .headers = {{"Location", elsewhere.url("/")}}};
+  });
+  const Program program({.environment = {{"BALANCE_KEY", key}}});
+  const auto ask = [&](std::string_view provider) {
+    return program.post("/api/provider-usage/query", {{"providerId", provider}}).body;
+  };
+  const auto write = [&](const char* name, const Json& content) {
+    write_file(program.agent_directory() + "/" + name, write_json(content)).value();
+  };
+  const Json provider{{"baseUrl", server.url("/v1")}, {"api", "openai-completions"}};
+  write("models.json", {{"providers", {{"deepseek", provider}, {"openrouter", provider}}}});
+  EXPECT_THAT(ask("deepseek"), testing::HasSubstr(R"("status":"auth-unavailable","message":"Connect this)"));
+  const Json credential{{"type", "api_key"}, {"key", "$BALANCE_KEY"}};
+  write("auth.json", {{"deepseek", credential}, {"openrouter", credential}});
+
+  EXPECT_THAT(ask("deepseek"), testing::HasSubstr(R"("remaining":5.0,"unit":"currency","currency":"USD"}])"));
+  EXPECT_EQ(
+      ask("openrouter"),
+      R"({"providerId":"openrouter","status":"query-failed","message":"The provider usage query failed."})");
+  EXPECT_EQ(elsewhere.request_count(), 0);
+  EXPECT_EQ(ask("DeepSeek"), R"({"error":"Unsupported provider"})");
+  EXPECT_THAT(program.output(), testing::Not(testing::HasSubstr(key)));
 }
 
 }  // namespace

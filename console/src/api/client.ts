@@ -13,14 +13,14 @@ import type {
   ProjectTrust,
   ProxyStatus,
   QueueModes,
+  RunningSessions,
   SearchHit,
   SessionContext,
-  SessionList,
+  SessionInfo,
   SessionMarks,
   ToolSettings,
   TreeNode,
 } from './types';
-import { t } from '../stores/preferences.svelte';
 
 export class ApiError extends Error {
   constructor(
@@ -31,17 +31,10 @@ export class ApiError extends Error {
   ) {
     super(message);
   }
-  /** This server doesn't have that part yet. */
-  get isNotBuilt(): boolean {
-    return this.status === 501;
-  }
 }
 
 /** The words to show for a failure. */
-export function words(error: unknown): string {
-  if (error instanceof ApiError && error.isNotBuilt) return t('notBuilt');
-  return error instanceof Error ? error.message : String(error);
-}
+export const words = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** Model services wrap what went wrong in JSON: this unwraps it. */
 export function plain(text: string): string {
@@ -85,7 +78,6 @@ const agent = (id: string) => `/api/agent/${part(id)}`;
 const session = (id: string) => `/api/sessions/${part(id)}`;
 
 export const api = {
-  home: () => request<{ home: string }>('GET', '/api/home'),
   folders: (path: string) =>
     request<FolderListing>('GET', `/api/cwd/browse?showHidden=false&path=${part(path)}`),
   validateFolder: (cwd: string) => request<{ cwd: string }>('POST', '/api/cwd/validate', { cwd }),
@@ -101,7 +93,8 @@ export const api = {
   command: <T>(id: string, command: { type: string; [key: string]: unknown }) =>
     request<{ data: T }>('POST', agent(id), command).then((answer) => answer.data),
 
-  sessions: () => request<SessionList>('GET', '/api/sessions?details=1'),
+  running: () => request<RunningSessions>('GET', '/api/agent/running'),
+  sessions: () => request<{ sessions: SessionInfo[] }>('GET', '/api/sessions?details=1'),
   context: (id: string, { leafId, before, tail = 50 }: { leafId?: string | null; before?: string; tail?: number }) =>
     request<{ context: SessionContext }>(
       'GET',

@@ -151,10 +151,12 @@ export interface SessionInfo {
   relation?: { kind: string; parent_session_id?: string };
 }
 
-export interface SessionList {
-  sessions: SessionInfo[];
+/** What changes often, and whether the rest has changed. */
+export interface RunningSessions {
   runningSessionIds: string[];
   awaitingInputSessionIds: string[];
+  sessionListVersion: number;
+  sessionUiStateRevision: number;
 }
 
 export interface SearchHit {

@@ -3,6 +3,7 @@ import { api, words } from '../api/client';
 import { stream } from '../api/stream';
 import type { AgentEvent, AgentState, Message, Question } from '../api/types';
 import { Branches, endOf, type Place } from './branches.svelte';
+import { t } from './preferences.svelte';
 import { sessions } from './sessions.svelte';
 import { textOf, Transcript, type Entry } from './transcript.svelte';
 
@@ -52,6 +53,8 @@ export class Conversation {
   private frame: number | null = null;
   private isReadingOlder = false;
   private hasNewBranches = true;
+  /** How often the stream has told of these. */
+  private readonly told = { runs: 0, queues: 0 };
   private leave = () => {};
   private hasLeft = false;
 
@@ -71,7 +74,7 @@ export class Conversation {
           resolve();
           this.take(event);
         },
-        resync: () => void this.read(),
+        resync: () => void this.read(true),
         refused: (message) => {
           resolve();
           this.error = message;
@@ -88,11 +91,11 @@ export class Conversation {
   // Reading.
 
   /** Reads what is stored; what the stream told meanwhile stays. */
-  async read(): Promise<void> {
+  async read(wasAway = false): Promise<void> {
     await this.attempt(() => this.readState());
     await this.findBackend();
-    // A page that is asked for when nothing is under way also tells what was never stored.
-    await this.readPage(!this.isRunning);
+    // When nothing is under way any more, the page also tells what was never stored.
+    await this.readPage(wasAway && !this.isRunning);
     await this.readBranches();
   }
 
@@ -140,11 +143,13 @@ export class Conversation {
   }
 
   private async readState(): Promise<void> {
+    const { runs, queues } = this.told;
     const state = await this.command<AgentState>('get_state');
     if (this.hasLeft) return;
     this.agent = state;
-    this.queue = state.queuedMessages;
-    this.setRunning(state.isStreaming);
+    // What the stream has told since is newer.
+    if (queues === this.told.queues) this.queue = state.queuedMessages;
+    if (runs === this.told.runs) this.setRunning(state.isStreaming);
     this.cost = (await this.command<{ cost: number }>('get_session_stats')).cost;
   }
 
@@ -152,6 +157,7 @@ export class Conversation {
 
   private setRunning(isRunning: boolean): void {
     this.isRunning = isRunning;
+    sessions.setRunning(this.id, isRunning);
     if (isRunning) return;
     this.retry = null;
     this.transcript.settle();
@@ -167,6 +173,7 @@ export class Conversation {
     this.showGrowing();
     switch (event.type) {
       case 'connected':
+        this.told.runs++;
         // Those that are still open follow.
         this.questions = [];
         this.setRunning(event.isStreaming);
@@ -175,6 +182,7 @@ export class Conversation {
         void this.read();
         break;
       case 'agent_start':
+        this.told.runs++;
         this.error = '';
         this.setRunning(true);
         // The run goes on from somewhere else, so that is what there is to see.
@@ -206,6 +214,7 @@ export class Conversation {
         this.retry = event;
         break;
       case 'queue_update':
+        this.told.queues++;
         this.queue = event;
         break;
       case 'prompt_error':
@@ -215,6 +224,7 @@ export class Conversation {
         this.sending = [];
         break;
       case 'prompt_done':
+        this.told.runs++;
         this.questions = [];
         if (event.aborted) this.error = '';
         this.setRunning(false);
@@ -364,6 +374,7 @@ export class Conversation {
   /** Sends a message anew: what followed its first form stays in a branch of its own. */
   async sendAgain(entry: Entry, draft: Draft): Promise<void> {
     if (!entry.id) return;
+    if (this.isRunning) throw new Error(t('waitForEnd'));
     const { parentId } = await api.entry(this.id, entry.id);
     const { entries } = this.transcript;
     const place = this.place;

@@ -2,53 +2,57 @@
 import { api, ApiError, words } from '../api/client';
 import type { SessionInfo, SessionMarks } from '../api/types';
 
-const OWN = 'corvid-sessions';
-
-function readOwn(): SessionInfo[] {
-  try {
-    return JSON.parse(localStorage.getItem(OWN) ?? '[]') as SessionInfo[];
-  } catch {
-    return [];
-  }
-}
-
 class SessionStore {
   list = $state.raw<SessionInfo[]>([]);
   running = $state.raw<ReadonlySet<string>>(new Set());
   waiting = $state.raw<ReadonlySet<string>>(new Set());
   marks = $state.raw<Record<string, SessionMarks>>({});
   error = $state('');
-  /** The server can't list sessions yet, so these are the ones started here. */
-  isOwn = $state(false);
+  private readAt = 0;
+  private version = '';
   private timer: ReturnType<typeof setTimeout> | undefined;
 
   /** Not before there is a place to show them: the login page may ask for nothing. */
   follow(): void {
-    void this.refresh();
-    document.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && this.refresh());
+    void this.look();
+    document.addEventListener('visibilitychange', () => this.look());
+  }
+
+  /** Sessions also start and end elsewhere: in other tabs, or as sub-agents. */
+  private async look(): Promise<void> {
+    clearTimeout(this.timer);
+    if (document.visibilityState !== 'visible') return;
+    try {
+      const isFirst = this.readAt === 0;
+      const [now] = await Promise.all([api.running(), isFirst && this.refresh()]);
+      if (!isFirst) this.error = '';
+      this.running = new Set(now.runningSessionIds);
+      this.waiting = new Set(now.awaitingInputSessionIds);
+      const version = `${now.sessionListVersion} ${now.sessionUiStateRevision}`;
+      // Other programs write sessions too, which the server sees when it is asked for them.
+      if (!isFirst && (version !== this.version || Date.now() - this.readAt > 60_000)) await this.refresh();
+      this.version = version;
+    } catch (error) {
+      this.fail(error);
+    }
+    this.timer = setTimeout(() => void this.look(), 4000);
   }
 
   async refresh(): Promise<void> {
-    clearTimeout(this.timer);
     try {
-      const answer = await api.sessions();
-      this.list = answer.sessions;
-      this.running = new Set(answer.runningSessionIds);
-      this.waiting = new Set(answer.awaitingInputSessionIds);
-      this.isOwn = false;
+      this.list = (await api.sessions()).sessions;
+      this.readAt = Date.now();
       this.error = '';
       // The list is useful without its pins.
       this.marks = await api.marks().catch(() => this.marks);
     } catch (error) {
-      if (error instanceof ApiError && error.isNotBuilt) {
-        this.isOwn = true;
-        this.list = readOwn();
-        return;
-      }
-      this.error = words(error);
+      this.fail(error);
     }
-    // Sessions also start and end elsewhere: in other tabs, or as sub-agents.
-    if (document.visibilityState === 'visible') this.timer = setTimeout(() => void this.refresh(), 15_000);
+  }
+
+  private fail(error: unknown): void {
+    // That the server can't be reached is told for the whole page.
+    if (error instanceof ApiError) this.error = words(error);
   }
 
   find(id: string): SessionInfo | undefined {
@@ -57,10 +61,13 @@ class SessionStore {
 
   /** Shows a new session at once. */
   add(id: string, cwd: string, firstMessage: string): void {
-    const session = { id, cwd, firstMessage, modified: new Date().toISOString() };
-    this.list = [session, ...this.list];
-    // Kept for servers that can't list sessions.
-    localStorage.setItem(OWN, JSON.stringify([session, ...readOwn()].slice(0, 50)));
+    this.list = [{ id, cwd, firstMessage, modified: new Date().toISOString() }, ...this.list];
+  }
+
+  /** What the open session's stream tells comes before anyone asks. */
+  setRunning(id: string, isRunning: boolean): void {
+    if (this.running.has(id) === isRunning) return;
+    this.running = new Set(isRunning ? [...this.running, id] : [...this.running].filter((other) => other !== id));
   }
 
   async rename(id: string, name: string): Promise<void> {

@@ -211,6 +211,7 @@ void NativeBackend::close() {
   runs_.cancel();
   if (harness_) harness_->close();
   runs_.wait();
+  if (harness_) around_.events->end_backend();
 }
 
 }  // namespace corvid

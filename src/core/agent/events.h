@@ -4,24 +4,12 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <variant>
 
-#include "agent/events.h"
 #include "base/queue.h"
-#include "base/shared_json.h"
 #include "base/task.h"
 #include "core/agent/ongoing_events.h"
 
 namespace corvid {
-
-/// An event of a run, or one that is JSON from the start. It becomes JSON where someone reads it, so a
-/// session that nobody watches pays nothing.
-struct SessionEvent : OngoingEvents::Event {
-  using variant::variant;
-  explicit SessionEvent(OngoingEvents::Event event) : variant(std::move(event)) {}
-  Json to_json() const;
-};
-using SharedSessionEvent = std::shared_ptr<const SessionEvent>;
 
 /// The events of one session, whichever backend it has just now: readers stay when a backend goes, and
 /// hear "resync" when the next one comes. Keeps the newest for slow readers. Any thread may call.
@@ -36,11 +24,15 @@ class SessionEvents {
   struct Subscription {
     Reader reader;
     OngoingEvents ongoing;  // as things stand before the reader's first event
+    CancelToken over;       // fires when the backend of that time publishes nothing more
   };
   Subscription subscribe();
 
   /// A backend begins to publish here. `room` is how many events are kept.
   void begin_backend(size_t room = usual_room);
+  void set_room(size_t events) { channel_.set_capacity(events); }
+  /// It has published its last event.
+  void end_backend();
 
  private:
   static constexpr size_t usual_room = 512;
@@ -52,6 +44,7 @@ class SessionEvents {
   Broadcast<SharedSessionEvent> channel_{usual_room};
   std::mutex mutex_;  // keeps the events in order, so it is held while they are sent
   OngoingEvents ongoing_;
+  CancelToken backend_over_;
   std::optional<MessageUpdateEvent> waiting_;
   bool leaves_soon_ = false;  // a task sends what waits
   bool had_backend_ = false;

@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "base/guarded.h"
+#include "base/time.h"
 #include "core/agent/backend.h"
 
 namespace corvid {
@@ -24,6 +25,8 @@ class AgentSession {
   Result<std::shared_ptr<NativeBackend>> backend(const std::optional<Model>& preferred = {});
   /// Null when none has started.
   std::shared_ptr<NativeBackend> running_backend() const;
+
+  int64_t opened_at() const { return opened_at_; }  // milliseconds since 1970
 
   /// A run is active.
   bool running() const;
@@ -45,6 +48,7 @@ class AgentSession {
 
   const SessionPlace place_;
   const BackendSurroundings around_;
+  const int64_t opened_at_ = now_ms();
   std::mutex transition_;  // held while the agent starts or ends
   Guarded<State> state_;
 };

@@ -82,11 +82,6 @@ Json last_model_json(const SessionStorage& session) {
   return model_json(context->model->provider, context->model->model_id);
 }
 
-size_t entry_count(const SessionStorage& session) {
-  const auto entries = session.list_entries();
-  return entries ? entries->size() : 0;
-}
-
 }  // namespace
 
 Json backend_state_json(const NativeBackend& backend, SystemPrompt system_prompt) {
@@ -117,25 +112,6 @@ Json agent_state_json(const AgentSession& session, SystemPrompt system_prompt) {
   if (system_prompt == SystemPrompt::shown)
     state["systemPrompt"] = build_system_prompt(session.paths(), session.place().cwd, usual_tools);
   return state;
-}
-
-Json agent_summary_json(const AgentSession& session) {
-  const auto backend = session.running_backend();
-  const SessionHandle stored = backend ? nullptr : read_session(session);
-  const SessionStorage* storage = backend ? &backend->harness().session() : stored.get();
-  Json model = storage ? last_model_json(*storage) : Json(nullptr);
-  if (backend)
-    if (const auto settings = backend->harness().settings())
-      model = model_json(settings->model.provider, settings->model.id);
-  return {{"sessionId", session.place().id},
-          {"sessionFile", session.place().file},
-          {"cwd", session.place().cwd},
-          {"running", backend && backend->busy()},
-          {"entries", storage ? entry_count(*storage) : 0},
-          {"model", model},
-          {"thinkingLevel", backend ? backend->thinking_level() : usual_thinking_level},
-          {"activeTools", backend ? Json(JsonArray()) : texts_json(usual_tools)},
-          {"uptimeMs", 0}};
 }
 
 }  // namespace corvid

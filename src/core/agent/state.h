@@ -11,7 +11,5 @@ enum class SystemPrompt : uint8_t { left_out, shown };
 /// Also of a session whose agent hasn't started. Never fails: what can't be read is null.
 Json agent_state_json(const AgentSession& session, SystemPrompt system_prompt);
 Json backend_state_json(const NativeBackend& backend, SystemPrompt system_prompt);
-/// The short form, for lists of sessions.
-Json agent_summary_json(const AgentSession& session);
 
 }  // namespace corvid

@@ -156,26 +156,28 @@ std::optional<ModelChoice> default_model(const AgentPaths& paths) {
   return load_model_stores(paths).enabled.default_model;
 }
 
-std::optional<ProviderConnection> provider_connection(const AgentPaths& paths, std::string_view provider) {
-  auto key = provider_api_key(paths, provider);
-  if (!key) return std::nullopt;
-
-  ProviderConnection connection{.key = std::move(key)};
+ProviderConnection provider_address(const AgentPaths& paths, std::string_view provider) {
   const JsonObject entries = load_provider_entries(paths);
   const Json* entry = entries.if_contains(provider);
   const auto api = entry ? string_member(*entry, "api") : std::nullopt;
   const auto base_url = entry ? string_member(*entry, "baseUrl") : std::nullopt;
-  if (api && base_url) {
-    connection.api = *api;
-    connection.base_url = resolve_base_url(*base_url);
-  } else {
-    const ModelMap models = load_available_models(paths);
-    for_each_model_of(models, provider, [&](auto model) {
-      if (!connection.base_url.empty()) return;
-      connection.api = model->second->api;
-      connection.base_url = resolve_base_url(model->second->base_url);
-    });
-  }
+  if (api && base_url) return {.api = std::string(*api), .base_url = resolve_base_url(*base_url)};
+
+  ProviderConnection address;
+  const ModelMap models = load_available_models(paths);
+  for_each_model_of(models, provider, [&](auto model) {
+    if (!address.base_url.empty()) return;
+    address.api = model->second->api;
+    address.base_url = resolve_base_url(model->second->base_url);
+  });
+  return address;
+}
+
+std::optional<ProviderConnection> provider_connection(const AgentPaths& paths, std::string_view provider) {
+  auto key = provider_api_key(paths, provider);
+  if (!key) return std::nullopt;
+  ProviderConnection connection = provider_address(paths, provider);
+  connection.key = std::move(key);
   constexpr std::string_view with_list[] = {"openai-responses", "openai-completions", "anthropic-messages",
                                             "google-generative-ai"};
   if (connection.base_url.empty() || !std::ranges::count(with_list, std::string_view(connection.api)))

@@ -63,6 +63,8 @@ struct ProviderConnection {
   std::string base_url;
   std::optional<std::string> key;
 };
+/// Where a provider is reached, without its key. The address is empty when nobody knows.
+ProviderConnection provider_address(const AgentPaths& paths, std::string_view provider);
 /// How a provider is asked which models it has. Nothing without a key, an address or a protocol that
 /// has such a list.
 std::optional<ProviderConnection> provider_connection(const AgentPaths& paths, std::string_view provider);

@@ -1,5 +1,6 @@
 #include "core/sessions/reference.h"
 
+#include "base/json_scratch.h"
 #include "base/text.h"
 #include "core/sessions/info.h"
 #include "harness/session_reader.h"
@@ -148,9 +149,10 @@ Result<SessionReference> build_session_reference(const std::string& path, const 
   const std::string branch =
       TRY(read_branch_lines(path, {}, [&](const Json& entry) { add_to_summary(entry, summary); }));
   std::vector<Line> lines;
+  JsonScratch scratch(max_line_depth);
   for (const std::string_view text : split(branch, '\n')) {
-    const auto entry = parse_json(text, {.max_depth = max_line_depth});
-    if (auto line = entry ? make_line(*entry, limits.characters) : std::nullopt)
+    const auto entry = scratch.parse(text);
+    if (auto line = entry ? make_line(**entry, limits.characters) : std::nullopt)
       lines.push_back(*std::move(line));
   }
   SessionReference reference = fit_lines(std::move(lines), limits);

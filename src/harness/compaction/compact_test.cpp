@@ -146,11 +146,18 @@ TEST(Compaction, AFailedSummaryIsToldBeforeARunAndPassedOverInOne) {
   ASSERT_TRUE(test.harness.prompt("hi"));
   EXPECT_EQ(test.harness.prompt("call").value().end, RunEnd::completed);
 
-  test.script({failure, say("c")});
+  test.script({failure});
   const RunOutcome outcome = test.harness.prompt("more").value();
   EXPECT_EQ(outcome.end, RunEnd::failed);
   EXPECT_EQ(outcome.error->code, "compaction_failed");
   EXPECT_EQ(outcome.error->message, "Summarization failed: no");
+  test.provider->add_response([&](const ProviderContext&) {
+    EXPECT_TRUE(test.harness.abort());
+    return say("never");
+  });
+  EXPECT_EQ(test.harness.prompt("stopped").value().end, RunEnd::aborted);
+
+  test.script({say("c")});
   ASSERT_TRUE(test.harness.set_auto_compaction(false));
   EXPECT_EQ(test.harness.prompt("again").value().end, RunEnd::completed);
 }

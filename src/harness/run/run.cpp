@@ -57,6 +57,7 @@ class Run {
     if (settings.providers.empty()) return end(failed("no_provider", "No models/providers configured"));
     SessionContext context = TRY(session_.branch_context());
     const auto compacted = TRY(compact_if_needed(harness_, operation_, settings, context.messages));
+    if (compacted.error && operation_.token().cancelled()) return end({.end = RunEnd::aborted});
     if (compacted.error) return end({.end = RunEnd::failed, .error = compacted.error});
     if (compacted.entry) context = TRY(session_.branch_context());
     return converse(settings, std::move(context.messages));

@@ -108,6 +108,7 @@ Result<RpcPool::Session> RpcPool::open(const std::string& id, const RpcSessionOp
                     .on_move = [this](const std::string& from, const std::string& to) { move(from, to); }});
     if (!TRY(add(session))) continue;
     const auto started = start(session, options);
+    if (!started) session->stop();  // before others get it
     session->settle();
     if (started) return session;
     session->close();

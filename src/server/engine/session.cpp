@@ -14,7 +14,9 @@ namespace {
 constexpr const char* log_target = "corvid::nimbo_rpc";
 constexpr size_t longest_line = (16 << 20) - 1;
 constexpr size_t longest_logged_line = 64 << 10;
+// An event of a growing reply holds all of it, so fewer of those are kept for slow watchers.
 constexpr size_t event_room = 2048;
+constexpr size_t event_bytes = 16 << 20;
 // Between asking the engine's processes to end and killing them.
 constexpr std::chrono::seconds grace{1};
 
@@ -66,6 +68,7 @@ Result<> RpcSession::launch(ProcessCommand command) {
   auto child =
       ChildProcess::start(command, {.on_output = [this](std::string_view bytes) { output_.add(bytes); },
                                     .on_errors = [this](std::string_view bytes) { errors_.add(bytes); },
+                                    .on_round = [this] { return events_.tell_in_time(); },
                                     .takes_input = true,
                                     .grace = grace});
   if (!child)
@@ -83,6 +86,7 @@ void RpcSession::read_to_end() {
   give_up();
   output_.finish();
   errors_.finish();
+  events_.tell_all();
   if (exit_code)
     log_info(log_target, "the engine has ended", {{"session", place().id}, {"status", *exit_code}});
   const Error gone{"nimbo rpc process exited"};
@@ -94,6 +98,7 @@ void RpcSession::read_to_end() {
   }
   state_.with(std::mem_fn(&EngineState::end));
   tell(JsonObject{{"type", "session_shutdown"}});
+  identity_.with(std::mem_fn(&Identity::events))->end_backend();
   end();
 }
 
@@ -194,7 +199,9 @@ void RpcSession::take_line(std::string_view line) {
   if (!json) return;
   touch();
   if (string_member(*json, "type") == "response") return take_response(*json);
-  tell(*std::move(json));
+  identity_.with(std::mem_fn(&Identity::events))
+      ->set_room(std::clamp(event_bytes / (line.size() + 1), size_t{64}, event_room));
+  events_.take(*std::move(json), line.size());
 }
 
 void RpcSession::tell(Json event) {
@@ -237,6 +244,7 @@ void RpcSession::follow(const Json& report) {
   // Whoever watches the old session sees that nothing works there any more.
   if (busy()) events->publish(SharedJson(Json{{"type", "prompt_done"}, {"aborted", true}}));
   events->publish(SharedJson(Json{{"type", "session_shutdown"}}));
+  events->end_backend();
   identity_.with(std::mem_fn(&Identity::events))->begin_backend(event_room);
   around_.on_move(old_id, std::string(*id));
 }

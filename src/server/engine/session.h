@@ -20,6 +20,7 @@
 #include "os/process.h"
 #include "server/engine/control.h"
 #include "server/engine/engine_state.h"
+#include "server/engine/piece_joiner.h"
 #include "server/engine/replies.h"
 
 namespace corvid::server {
@@ -123,6 +124,7 @@ class RpcSession {
   std::unique_ptr<ControlListener> control_;
   std::optional<ChildProcess> child_;
   std::atomic<bool> started_ = false;  // the three above don't change any more
+  PieceJoiner events_{[this](Json event) { tell(std::move(event)); }};
   LineSplitter output_;
   LineSplitter errors_;
 

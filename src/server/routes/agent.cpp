@@ -1,4 +1,5 @@
 // Agent sessions: starting them, giving them commands, and looking at them.
+#include "server/routes/agent.h"
 #include "core/agent/commands.h"
 #include "core/agent/registry.h"
 #include "core/agent/state.h"
@@ -10,7 +11,6 @@
 #include "server/engine/commands.h"
 #include "server/engine/pool.h"
 #include "server/live_sessions.h"
-#include "server/routes/routes.h"
 
 namespace corvid::server {
 namespace {
@@ -187,12 +187,12 @@ constexpr Route rows[] = {
     {"POST", "/api/agent/new", new_session},
     {"GET", "/api/agent/backends", list_backends, Waits::never},
     {"GET", "/api/agent/running", list_running},
-    {"GET", "/api/agent/debug", not_built},
+    {"GET", "/api/agent/debug", get_agent_debug},
     {"GET", "/api/agent/{id}", get_session_state},
     {"POST", "/api/agent/{id}", post_command},
-    {"GET", "/api/agent/{id}/events", not_built},
+    {"GET", "/api/agent/{id}/events", open_agent_events},
     {"POST", "/api/agent/{id}/lease", extend_lease},
-    {"GET", "/api/agent/{id}/bash-output", not_built},
+    {"GET", "/api/agent/{id}/bash-output", get_bash_output},
 };
 
 }  // namespace

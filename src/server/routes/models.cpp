@@ -9,6 +9,7 @@
 #include "core/models/custom_providers.h"
 #include "core/models/patterns.h"
 #include "core/models/provider_requests.h"
+#include "core/models/provider_usage.h"
 #include "core/models/stored_lists.h"
 #include "core/settings/settings.h"
 #include "http/body.h"
@@ -355,6 +356,36 @@ http::Response test_provider_connection(AppState&, http::Request& request) {
   return test ? json_response(*test) : refuse(test.error().message);
 }
 
+struct ProviderUsageBody {
+  std::optional<std::string> provider_id;
+  static const std::array<Field, 1> fields;
+};
+constexpr std::array<Field, 1> ProviderUsageBody::fields{
+    field<&ProviderUsageBody::provider_id>("providerId")};
+
+// The key that was saved for the provider, and no other.
+std::optional<std::string> saved_key(const AgentPaths& paths, std::string_view provider) {
+  const JsonObject credentials = load_credentials(paths);
+  const Json* credential = credentials.if_contains(provider);
+  const auto text = credential ? string_member(*credential, "key") : std::nullopt;
+  return text ? resolve_api_key_value(*text) : std::nullopt;
+}
+
+http::Response query_provider_usage(AppState& state, http::Request& request) {
+  const auto body = TRY_OR_ANSWER(http::read_body<ProviderUsageBody>(request));
+  if (!body.provider_id || !publishes_usage(*body.provider_id))
+    return json_error_response(400, "Unsupported provider");
+  const auto answer = [&](std::string_view status, std::string_view key, Json value) {
+    return json_response({{"providerId", *body.provider_id}, {"status", status}, {key, std::move(value)}});
+  };
+  const auto key = saved_key(state.paths, *body.provider_id);
+  if (!key || key->empty())
+    return answer("auth-unavailable", "message", "Connect this provider before querying usage.");
+  const auto report = fetch_provider_usage(state.paths, *body.provider_id, *key, request.gone);
+  if (!report) return answer("query-failed", "message", "The provider usage query failed.");
+  return answer("ready", "report", to_json(*report));
+}
+
 constexpr Route rows[] = {
     {"GET", "/api/models", get_models},
     {"PUT", "/api/models/default", put_default_model},
@@ -366,7 +397,7 @@ constexpr Route rows[] = {
     {"GET", "/api/models-config/catalog", search_external_catalog},
     {"POST", "/api/models-config/discover", discover_provider_models},
     {"POST", "/api/models-config/test", test_provider_connection},
-    {"POST", "/api/provider-usage/query", not_built},
+    {"POST", "/api/provider-usage/query", query_provider_usage},
 };
 
 }  // namespace

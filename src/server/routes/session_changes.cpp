@@ -123,19 +123,18 @@ class Deletion {
 
   /// How many files are gone; an error when the session's own isn't.
   Result<uint64_t> remove(const std::string& path) {
-    std::vector<std::string> doomed;
+    std::vector<const SessionInfo*> ended;
     const auto own = std::ranges::find(sessions_, to_utf8(path), &SessionInfo::path);
-    if (own != sessions_.end()) {
-      end_live_session(state_, own->id);
-      for (const SessionInfo& session : sessions_) {
-        if (session.path == own->path || !is_child(session, own->id)) continue;
-        end_live_session(state_, session.id);
-        doomed.push_back(session.path);
-      }
-    }
+    if (own != sessions_.end())
+      for (const SessionInfo& session : sessions_)
+        if (session.path == own->path || is_child(session, own->id)) ended.push_back(&session);
+    for (const SessionInfo* session : ended) end_live_session(state_, session->id);
     uint64_t removed = 0;
-    for (const std::string& child : doomed) removed += remove_one(child).has_value();
+    for (const SessionInfo* session : ended)
+      if (session->path != own->path) removed += remove_one(session->path).has_value();
     TRY(remove_one(path));
+    // Whoever still watched one may have woken it before its file was gone.
+    for (const SessionInfo* session : ended) end_live_session(state_, session->id);
     return removed + 1;
   }
 

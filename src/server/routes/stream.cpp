@@ -14,11 +14,6 @@ struct StreamQuery {
 };
 constexpr std::array<Field, 1> StreamQuery::fields{field<&StreamQuery::holder>("holder")};
 
-bool is_holder(std::string_view text) {
-  constexpr std::string_view allowed = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_";
-  return !text.empty() && text.size() <= 64 && text.find_first_not_of(allowed) == std::string_view::npos;
-}
-
 // Counts a connection for as long as anyone may serve it: the upgrade can still fail.
 struct Registration {
   StreamHub& hub;
@@ -33,11 +28,11 @@ struct Registration {
 
 http::Response open_stream(AppState& state, http::Request& request) {
   if (auto refused = http::refuse_upgrade(request)) return *std::move(refused);
-  StreamQuery query = TRY_OR_ANSWER(http::read_query<StreamQuery>(request));
-  if (query.holder && !is_holder(*query.holder)) query.holder.reset();
+  const auto query = TRY_OR_ANSWER(http::read_query<StreamQuery>(request));
 
   const auto outbox = std::make_shared<Outbox>();
-  const auto connection = state.streams->connect({.holder = query.holder}, outbox);
+  const auto connection =
+      state.streams->connect(describe_stream_client(query.holder, request.headers), outbox);
   if (!connection) {
     http::Response response = json_response(
         JsonObject{{"error", "Too many stream connections for this page"}, {"code", "too_many_streams"}});

@@ -30,17 +30,13 @@ class AgentEventSource final : public ChannelSource {
         ongoing_(subscription_.ongoing) {}
 
   std::vector<Item> snapshot() override {
-    const auto engine = state_.engines->find(session_id_);
-    const auto session = state_.agents->find(session_id_);
-    const auto questions = engine ? engine->questions() : std::map<std::string, Json>();
-    std::vector<std::string> question_ids;
-    for (const auto& [id, question] : questions) question_ids.push_back(id);
     std::vector<Item> items;
-    items.push_back(
-        {.payload = connected_event(engine ? engine->busy() : session && session->running(), question_ids)});
-    for (const OngoingEvents::Event& event : ongoing_.with(std::mem_fn(&OngoingEvents::list)))
-      items.push_back({.payload = write_json(SessionEvent(event).to_json())});
-    for (const auto& [id, question] : questions) items.push_back({.payload = write_json(question)});
+    items.push_back({.payload = connected_event(state_, session_id_)});
+    for (const Json& event : ongoing_.with(std::mem_fn(&OngoingEvents::list)))
+      items.push_back({.payload = write_json(event)});
+    if (const auto engine = state_.engines->find(session_id_))
+      for (const auto& [id, question] : engine->questions())
+        items.push_back({.payload = write_json(question)});
     return items;
   }
 
@@ -52,7 +48,7 @@ class AgentEventSource final : public ChannelSource {
         continue;
       }
       // Before it is published: who joins in between is told twice rather than never.
-      ongoing_.with([&](OngoingEvents& ongoing) { ongoing.take(**event); });
+      ongoing_.with([&](OngoingEvents& ongoing) { ongoing.take(*event); });
       Json json = (*event)->to_json();
       const AgentMessage* message = finished_message(**event);
       if (message && std::holds_alternative<AssistantMessage>(*message)) add_notices(json, *message);
@@ -107,18 +103,23 @@ class AgentEventSource final : public ChannelSource {
 
 }  // namespace
 
+Result<std::string> find_session_id(const AppState& state, const std::string& id_or_path) {
+  const auto file = find_session_path(state.paths.sessions_dir, id_or_path);
+  if (!file) return fail(ErrorKind::not_found, "Session not found");
+  return TRY(read_session_header(*file)).id;
+}
+
 OpenedSource open_agent_source(AppState& state, const std::string& session_id) {
   const auto refuse = [&](const Error& error) {
     log_warn(log_target, "agent event channel could not open the session",
              {{"session", session_id}, {"error", error.message}});
     return std::unexpected(SubscribeError::unavailable(error.message));
   };
-  const auto file = find_session_path(state.paths.sessions_dir, session_id);
-  const auto header = file ? read_session_header(*file) : fail(ErrorKind::not_found, "Session not found");
-  if (!header) return refuse(header.error());
+  const auto id = find_session_id(state, session_id);
+  if (!id) return refuse(id.error());
   // From before the agent starts, so that nothing is missed.
-  auto source = std::make_unique<AgentEventSource>(state, header->id);
-  if (const auto woken = wake_agent(state, header->id); !woken) return refuse(woken.error());
+  auto source = std::make_unique<AgentEventSource>(state, *id);
+  if (const auto woken = wake_agent(state, *id); !woken) return refuse(woken.error());
   return source;
 }
 
@@ -135,11 +136,15 @@ std::optional<Json> filter_agent_event(Json event) {
   return JsonObject{{"type", "message_start"}, {"message", JsonObject{{"role", role.value_or("")}}}};
 }
 
-std::string connected_event(bool is_streaming, const std::vector<std::string>& pending_ui_ids) {
-  return write_json(
-      JsonObject{{"type", "connected"},
-                 {"isStreaming", is_streaming},
-                 {"pendingExtensionUiIds", JsonArray(pending_ui_ids.begin(), pending_ui_ids.end())}});
+std::string connected_event(const AppState& state, const std::string& session_id) {
+  const auto engine = state.engines->find(session_id);
+  const auto session = state.agents->find(session_id);
+  JsonArray questions;
+  if (engine)
+    for (const auto& [id, question] : engine->questions()) questions.push_back(Json(id));
+  return write_json(JsonObject{{"type", "connected"},
+                               {"isStreaming", engine ? engine->busy() : session && session->running()},
+                               {"pendingExtensionUiIds", std::move(questions)}});
 }
 
 }  // namespace corvid::server

@@ -9,10 +9,13 @@ namespace corvid::server {
 /// or is started anew.
 OpenedSource open_agent_source(AppState& state, const std::string& session_id);
 
+/// The id under which a session's events are told: requests may also name its file.
+Result<std::string> find_session_id(const AppState& state, const std::string& id_or_path);
+
 /// What watchers need of an event; nothing when they need none of it.
 std::optional<Json> filter_agent_event(Json event);
 
 /// The first event that a watcher gets.
-std::string connected_event(bool is_streaming, const std::vector<std::string>& pending_ui_ids = {});
+std::string connected_event(const AppState& state, const std::string& session_id);
 
 }  // namespace corvid::server

@@ -21,10 +21,12 @@ std::string_view resume_text(ResumeMode mode) {
 }  // namespace
 
 StreamChannel::StreamChannel(std::string name, const ChannelKind& kind, uint64_t ring_maximum,
-                             std::unique_ptr<ChannelSource> source, std::function<void(int64_t)> on_growth)
+                             std::unique_ptr<ChannelSource> source, StreamLosses& losses,
+                             std::function<void(int64_t)> on_growth)
     : name_(std::move(name)),
       kind_(kind),
       source_(std::move(source)),
+      losses_(losses),
       on_growth_(std::move(on_growth)),
       created_at_(now_ms()),
       ring_({.initial = kind.initial_ring, .maximum = ring_maximum}) {}
@@ -60,6 +62,7 @@ void StreamChannel::give(Subscriber& subscriber, const ReplayRing::Entry& entry)
     if (subscriber.outbox->offer(gap, subscriber.waiting)) subscriber.missed_from.reset();
   }
   if (!subscriber.missed_from && subscriber.outbox->offer(entry.frame, subscriber.waiting)) return;
+  ++losses_.dropped_events;
   if (!kind_.tells_gaps) return subscriber.outbox->cut_off(1013, "slow_consumer");
   if (!subscriber.missed_from) subscriber.missed_from = entry.seq;
   subscriber.missed_to = entry.seq;
@@ -115,6 +118,7 @@ StreamChannel::Subscription StreamChannel::subscribe(uint64_t connection,
     bool too_old = false;
     auto frames = find_missed(cursor, too_old);
     if (too_old) {
+      ++losses_.gaps;
       outbox->send(cursor_too_old_frame(name_, position_of(ring_.entries().front()),
                                         position_of(ring_.entries().back())));
       return Subscription::cursor_too_old;
@@ -153,9 +157,11 @@ void StreamChannel::remove() {
   tasks_.wait();
 }
 
-size_t StreamChannel::listeners() const {
+std::vector<uint64_t> StreamChannel::subscribers() const {
   const std::lock_guard lock(mutex_);
-  return subscribers_.size();
+  std::vector<uint64_t> connections;
+  for (const auto& [connection, subscriber] : subscribers_) connections.push_back(connection);
+  return connections;
 }
 
 uint64_t StreamChannel::trim(uint64_t divisor) {

@@ -45,15 +45,23 @@ struct ChannelKind {
   bool tells_gaps;  // a client that can't keep up misses events; otherwise it is cut off
 };
 
+/// Counted over all channels.
+struct StreamLosses {
+  std::atomic<uint64_t> dropped_events = 0;  // that a listener couldn't take in time
+  std::atomic<uint64_t> gaps = 0;            // clients that came back too late
+};
+
 class StreamChannel {
  public:
   /// `on_growth` hears by how many bytes the ring has changed, outside of the channel's lock.
   StreamChannel(std::string name, const ChannelKind& kind, uint64_t ring_maximum,
-                std::unique_ptr<ChannelSource> source, std::function<void(int64_t)> on_growth);
+                std::unique_ptr<ChannelSource> source, StreamLosses& losses,
+                std::function<void(int64_t)> on_growth);
   void start();
 
   const std::string& name() const { return name_; }
   const ChannelKind& kind() const { return kind_; }
+  int64_t created_at() const { return created_at_; }  // milliseconds since 1970
 
   /// Gives the event to all who listen. Never waits for one of them.
   void publish(std::string payload, ReplayPosition position = uint64_t{0});
@@ -73,7 +81,8 @@ class StreamChannel {
   /// Ends the source and forgets everything.
   void remove();
 
-  size_t listeners() const;
+  /// The connections that listen.
+  std::vector<uint64_t> subscribers() const;
   /// How many there have been.
   uint64_t subscriptions() const { return subscriptions_; }
   uint64_t trim(uint64_t divisor);  // of its capacity; 0: all that may go
@@ -98,6 +107,7 @@ class StreamChannel {
   const std::string name_;
   const ChannelKind& kind_;
   const std::unique_ptr<ChannelSource> source_;
+  StreamLosses& losses_;
   const std::function<void(int64_t)> on_growth_;
   const int64_t created_at_;
   mutable std::mutex mutex_;  // keeps numbers, the ring and what each listener gets in one order

@@ -22,9 +22,10 @@ constexpr ChannelKind agent{"agent", ResumeMode::seq, 524'288, /*tells_gaps=*/fa
 constexpr ChannelKind terminal{"terminal", ResumeMode::offset, 1'048'576, /*tells_gaps=*/true};
 
 struct Fixture {
+  StreamLosses losses;
   StreamChannel channel;
   explicit Fixture(const ChannelKind& kind, uint64_t maximum = 1 << 20)
-      : channel("c", kind, maximum, std::make_unique<SilentSource>(), [](int64_t) {}) {}
+      : channel("c", kind, maximum, std::make_unique<SilentSource>(), losses, [](int64_t) {}) {}
 };
 
 // What waits in an outbox, up to its end.

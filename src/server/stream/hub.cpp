@@ -1,6 +1,7 @@
 #include "server/stream/hub.h"
 
 #include "base/text.h"
+#include "base/time.h"
 #include "os/env_text.h"
 
 namespace corvid::server {
@@ -8,7 +9,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr size_t max_connections_of_page = 8;
 constexpr auto return_time = 60s;
 constexpr auto upkeep_interval = 60s;
 constexpr uint64_t smallest_budget = 16384;
@@ -43,7 +43,7 @@ std::optional<uint64_t> StreamHub::connect(StreamClient client, const std::share
     if (of_page >= max_connections_of_page) return std::nullopt;
     if (connections.closed) outbox->finish();
     const uint64_t id = connections.next++;
-    connections.all.emplace(id, Connection{std::move(client), outbox});
+    connections.all.emplace(id, Connection{std::move(client), outbox, now_ms()});
     return id;
   });
 }
@@ -85,7 +85,7 @@ StreamHub::SharedChannel StreamHub::add(const std::string& name, const ChannelKi
                            : kind.name == "terminal" ? budgets_.terminal
                            : kind.name == "file"     ? budgets_.file
                                                      : budgets_.auth;
-  const auto channel = std::make_shared<StreamChannel>(name, kind, maximum, std::move(source),
+  const auto channel = std::make_shared<StreamChannel>(name, kind, maximum, std::move(source), losses_,
                                                        [this](int64_t growth) { account(growth); });
   channels_.with([&](Channels& channels) { channels[name] = channel; });
   channel->start();
@@ -94,7 +94,7 @@ StreamHub::SharedChannel StreamHub::add(const std::string& name, const ChannelKi
 
 void StreamHub::leave(const SharedChannel& channel, uint64_t connection, Farewell farewell) {
   channel->unsubscribe(connection);
-  if (channel->listeners() > 0) return;
+  if (!channel->subscribers().empty()) return;
   if (farewell == Farewell::final || channel->kind().name != "agent") return remove_unused(channel);
   tasks_.start("abandoned channel", [this, channel, seen = channel->subscriptions()] {
     const bool nobody_came = tasks_.token().sleep_for(return_time) && channel->subscriptions() == seen;
@@ -115,7 +115,7 @@ void StreamHub::forget(const SharedChannel& channel) {
   });
 }
 
-std::vector<StreamHub::SharedChannel> StreamHub::all_channels() const {
+std::vector<StreamHub::SharedChannel> StreamHub::channels() const {
   return channels_.with([](const Channels& channels) {
     std::vector<SharedChannel> list;
     for (const auto& [name, channel] : channels) list.push_back(channel);
@@ -133,10 +133,10 @@ void StreamHub::account(int64_t growth) {
 // half, then all.
 void StreamHub::trim_rings() {
   const auto budget = static_cast<int64_t>(std::max(budgets_.total, smallest_budget));
-  const std::vector<SharedChannel> channels = all_channels();
+  const std::vector<SharedChannel> all = channels();
   for (const uint64_t divisor : {2, 0})
     for (const std::string_view kind : {"terminal", "file", "agent"})
-      for (const SharedChannel& channel : channels) {
+      for (const SharedChannel& channel : all) {
         if (channel->kind().name != kind) continue;
         const int64_t held = ring_bytes_ -= static_cast<int64_t>(channel->trim(divisor));
         if (held <= budget) return;
@@ -145,7 +145,7 @@ void StreamHub::trim_rings() {
 
 void StreamHub::shrink_quiet_rings() {
   const auto now = std::chrono::steady_clock::now();
-  for (const SharedChannel& channel : all_channels()) channel->shrink_if_quiet(now);
+  for (const SharedChannel& channel : channels()) channel->shrink_if_quiet(now);
 }
 
 void StreamHub::shut_down() {
@@ -157,16 +157,36 @@ void StreamHub::shut_down() {
     }
   });
   tasks_.cancel();
-  for (const SharedChannel& channel : all_channels()) {
+  for (const SharedChannel& channel : channels()) {
     forget(channel);
     channel->remove();
   }
 }
 
+std::vector<StreamHub::ConnectionInfo> StreamHub::connections() const {
+  return connections_.with([](const Connections& connections) {
+    std::vector<ConnectionInfo> list;
+    for (const auto& [id, connection] : connections.all)
+      list.push_back({id, connection.client, connection.opened_at});
+    return list;
+  });
+}
+
+StreamHub::Totals StreamHub::totals() const {
+  const auto uptime = std::chrono::steady_clock::now() - started_;
+  return {
+      .uptime_ms = std::chrono::duration_cast<std::chrono::milliseconds>(uptime).count(),
+      .connections = connections_.with([](const Connections& connections) { return connections.all.size(); }),
+      .ring_bytes = ring_bytes_,
+      .ring_budget = budgets_.total,
+      .dropped_events = losses_.dropped_events,
+      .gaps = losses_.gaps};
+}
+
 std::vector<std::string> StreamHub::agent_channel_ids() const {
   constexpr std::string_view prefix = "agent:";
   std::vector<std::string> ids;
-  for (const SharedChannel& channel : all_channels())
+  for (const SharedChannel& channel : channels())
     if (channel->name().starts_with(prefix)) ids.push_back(channel->name().substr(prefix.size()));
   return ids;
 }

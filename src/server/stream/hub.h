@@ -14,6 +14,7 @@
 #include "base/result.h"
 #include "base/task.h"
 #include "server/stream/channel.h"
+#include "server/stream/client.h"
 
 namespace corvid::server {
 
@@ -28,11 +29,7 @@ struct RingBudgets {
 /// From CORVID_STREAM_RING_BUDGET_BYTES and its like.
 RingBudgets read_ring_budgets();
 
-struct StreamClient {
-  std::optional<std::string> holder;  // the page that it belongs to
-  std::optional<std::string> address;
-  std::optional<std::string> label;
-};
+inline constexpr size_t max_connections_of_page = 8;
 
 /// Why a client can't have a channel.
 struct SubscribeError {
@@ -70,14 +67,34 @@ class StreamHub {
   /// Says goodbye to all clients, and ends all channels. Takes in no more.
   void shut_down();
 
+  // For the debug view.
+
+  struct ConnectionInfo {
+    uint64_t id;
+    StreamClient client;
+    int64_t opened_at;  // milliseconds since 1970
+  };
+  std::vector<ConnectionInfo> connections() const;
+  std::vector<SharedChannel> channels() const;
   /// The ids of the agent sessions that have a channel.
   std::vector<std::string> agent_channel_ids() const;
+
+  struct Totals {
+    int64_t uptime_ms;
+    uint64_t connections;
+    int64_t ring_bytes;
+    uint64_t ring_budget;
+    uint64_t dropped_events;
+    uint64_t gaps;
+  };
+  Totals totals() const;
 
  private:
   using Channels = std::map<std::string, SharedChannel>;
   struct Connection {
     StreamClient client;
     std::shared_ptr<Outbox> outbox;
+    int64_t opened_at;
   };
   struct Connections {
     std::map<uint64_t, Connection> all;
@@ -87,14 +104,15 @@ class StreamHub {
 
   std::shared_ptr<std::mutex> lock_of(const std::string& name);
   SharedChannel add(const std::string& name, const ChannelKind& kind, std::unique_ptr<ChannelSource> source);
-  std::vector<SharedChannel> all_channels() const;
   void remove_unused(const SharedChannel& channel);
   void account(int64_t growth);
   void trim_rings();
   void shrink_quiet_rings();
 
   const RingBudgets budgets_;
+  const std::chrono::steady_clock::time_point started_ = std::chrono::steady_clock::now();
   std::atomic<int64_t> ring_bytes_ = 0;
+  StreamLosses losses_;
   Guarded<Connections> connections_;
   Guarded<std::map<std::string, std::weak_ptr<std::mutex>>> openings_;
   Guarded<Channels> channels_;

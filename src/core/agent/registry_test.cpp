@@ -1,0 +1,63 @@
+#include "core/agent/registry.h"
+
+#include <gmock/gmock.h>
+
+#include "core/agent/commands.h"
+#include "harness/session_file.h"
+#include "os/socket.h"
+#include "os/temporary_folder.h"
+
+namespace corvid {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// Models of a service that accepts connections and never answers.
+class AgentSessionsTest : public testing::Test {
+ protected:
+  AgentSessionsTest() {
+    const std::string models = fmt::format(
+        R"({{"providers": {{"p": {{"baseUrl": "http://{}", "api": "anthropic-messages", "apiKey": "k",
+           "models": [{{"id": "one"}}, {{"id": "two"}}]}}}}}})",
+        local_address(service).text);
+    write_file(folder / "agent/models.json", models).value();
+    create_session_file(paths.sessions_dir, {.cwd = folder.path(), .id = "s"}).value();
+  }
+
+  Json command(JsonObject members) { return run_agent_command(*sessions.open("s").value(), members).value(); }
+
+  const TemporaryFolder folder;
+  const Descriptor service = listen_on("127.0.0.1", 0).value();
+  const AgentPaths paths = resolve_agent_paths(folder / "agent", {}).value();
+  AllowedRoots roots;
+  AgentSessionRegistry sessions{paths, roots};
+};
+
+TEST_F(AgentSessionsTest, GoToSleepWhenIdleAndWakeAsTheyWere) {
+  auto events = sessions.events("s");
+  command({{"type", "set_model"}, {"provider", "p"}, {"modelId", "two"}});
+  auto page = events->subscribe();
+  EXPECT_THAT(sessions.remove_idle(1h), IsEmpty());
+  EXPECT_THAT(sessions.remove_idle(1ns), ElementsAre("s"));
+  EXPECT_TRUE(page.over.cancelled());
+  EXPECT_EQ(sessions.find("s"), nullptr);
+
+  EXPECT_EQ(command({{"type", "get_state"}}).at("model").at("id"), "two");
+  // The page that had stayed open follows the new agent.
+  const auto event = page.reader.next().value();
+  EXPECT_EQ(std::get<SharedSessionEvent>(event)->type(), "resync");
+}
+
+TEST_F(AgentSessionsTest, StayAwakeWhileTheyWork) {
+  command({{"type", "set_model"}, {"provider", "p"}, {"modelId", "one"}});
+  command({{"type", "prompt"}, {"message", "Are you there?"}});
+  EXPECT_THAT(sessions.remove_idle(1ns), IsEmpty());
+  EXPECT_THAT(sessions.running_ids(), ElementsAre("s"));
+  sessions.remove("s");  // ends the run
+  EXPECT_THAT(sessions.ids(), IsEmpty());
+}
+
+}  // namespace
+}  // namespace corvid

@@ -1,0 +1,198 @@
+// Everything that the server holds of agent sessions and of those who follow them, for whoever looks for a
+// fault.
+#include <set>
+
+#include "base/time.h"
+#include "core/agent/registry.h"
+#include "core/agent/state.h"
+#include "http/query.h"
+#include "server/engine/pool.h"
+#include "server/routes/agent.h"
+#include "server/stream/statistics.h"
+
+namespace corvid::server {
+namespace {
+
+using Streams = std::vector<EventStreams::Stream>;
+
+struct DebugQuery {
+  std::optional<std::string> session;
+  static const std::array<Field, 1> fields;
+};
+constexpr std::array<Field, 1> DebugQuery::fields{field<&DebugQuery::session>("session")};
+
+uint64_t count_streams(const Streams& streams, EventStreamKind kind) {
+  return std::ranges::count(streams, kind, &EventStreams::Stream::kind);
+}
+
+Streams streams_of(const Streams& streams, const std::string& session_id) {
+  Streams own;
+  for (const EventStreams::Stream& stream : streams)
+    if (stream.kind == EventStreamKind::agent && stream.target == session_id) own.push_back(stream);
+  return own;
+}
+
+// Pages.
+
+std::vector<JsonObject> event_stream_pages(const Streams& streams) {
+  std::map<std::optional<std::string>, JsonObject> pages;
+  for (const EventStreams::Stream& stream : streams) {
+    constexpr std::array keys{"agent", "terminal", "fileWatch"};
+    const auto [page, is_new] = pages.try_emplace(stream.client.holder, client_json(stream.client));
+    if (is_new)
+      for (const char* key : keys) page->second[key] = 0;
+    Json& count = page->second[keys[static_cast<size_t>(stream.kind)]];
+    count = count.to_number<int64_t>() + 1;
+  }
+  std::vector<JsonObject> list;
+  for (auto& [holder, page] : pages) list.push_back(std::move(page));
+  return list;
+}
+
+void merge_page(JsonObject& page, const JsonObject& other) {
+  const auto count_in = [](const JsonObject& json, std::string_view key) {
+    const Json* count = json.if_contains(key);
+    return count ? count->to_number<int64_t>() : 0;
+  };
+  for (const char* key : {"agent", "terminal", "fileWatch", "auth"}) {
+    const int64_t sum = count_in(page, key) + count_in(other, key);
+    if (sum > 0 || page.contains(key)) page[key] = sum;
+  }
+  for (const char* key : {"address", "client"})
+    if (page.at(key).is_null()) page[key] = other.at(key);
+}
+
+/// A page may have streams of both sorts.
+JsonArray all_pages(const StreamHub& hub, const Streams& streams) {
+  std::map<std::string, JsonObject> pages;
+  for (const auto& part : {event_stream_pages(streams), stream_pages(hub)})
+    for (const JsonObject& page : part) {
+      const Json& holder = page.at("holder");
+      const auto [known, is_new] =
+          pages.try_emplace(holder.is_null() ? "" : std::string(holder.get_string()), page);
+      if (!is_new) merge_page(known->second, page);
+    }
+  JsonArray list;
+  for (auto& [holder, page] : pages) list.push_back(std::move(page));
+  return list;
+}
+
+// Sessions. Members that never change are part of the form.
+
+Json session_summary(const AppState& state, const Streams& streams, const std::string& id) {
+  const auto session = state.agents->find(id);
+  return {{"sessionId", id},
+          {"state", session ? "alive" : "none"},
+          {"running", session && session->running()},
+          {"awaitingInput", false},
+          {"subagent", false},
+          {"eventStreams", streams_of(streams, id).size() + agent_channel_clients(*state.streams, id).size()},
+          {"providers", 0},
+          {"nextIdleCheckAt", nullptr},
+          {"forcedByStop", false},
+          {"starts", session ? 1 : 0}};
+}
+
+Json activity_of(const AppState& state, const AgentSession& session, size_t listeners) {
+  const Json now = agent_state_json(session, SystemPrompt::left_out);
+  const Json& queued = now.at("queuedMessages");
+  const JsonObject run{
+      {"running", session.running()},
+      {"streaming", now.at("isStreaming")},
+      {"promptRunning", now.at("isPromptRunning")},
+      {"pendingPrompts", 0},
+      {"bashRunning", now.at("isBashRunning")},
+      {"compacting", now.at("isCompacting")},
+      {"retrying", false},
+      {"queuedMessages", queued.at("steering").as_array().size() + queued.at("followUp").as_array().size()},
+      {"waitingForMcp", false},
+      {"runningTools", 0},
+      {"mutatingCommands", 0},
+      {"replacement", nullptr}};
+  return {{"sessionId", session.place().id},
+          {"state", "alive"},
+          {"stale", false},
+          {"subagent", false},
+          {"chatOnly", false},
+          {"createdAt", session.opened_at()},
+          {"startedAt", session.opened_at()},
+          {"closingAt", nullptr},
+          {"extensions", "none"},
+          {"run", run},
+          {"idle",
+           {{"timeoutMs", state.idle_timeout.count()},
+            {"nextCheckAt", nullptr},
+            {"lastResetAt", nullptr},
+            {"forcedByStop", false}}},
+          {"awaitingInput", false},
+          {"pendingUiRequests", 0},
+          {"customUis", 0},
+          {"eventListeners", listeners},
+          {"lastEvent", nullptr},
+          {"lastCommand", nullptr}};
+}
+
+Json session_details(const AppState& state, const Streams& streams, const std::string& id) {
+  const auto session = state.agents->find(id);
+  const Streams own = streams_of(streams, id);
+  JsonArray followers;
+  for (const EventStreams::Stream& stream : own)
+    followers.push_back(stream_json(stream.client, stream.times, "sse"));
+  for (Json& client : agent_channel_clients(*state.streams, id)) followers.push_back(std::move(client));
+  return {{"sessionId", id},
+          {"wrapper", session ? activity_of(state, *session, own.size()) : Json()},
+          {"lifecycle", nullptr},
+          {"starting", false},
+          {"providers", JsonArray()},
+          {"eventStreams", std::move(followers)},
+          {"subagents", {{"active", false}, {"runs", JsonArray()}, {"notifications", JsonArray()}}},
+          {"mcp", nullptr}};
+}
+
+JsonArray all_sessions(const AppState& state, const Streams& streams) {
+  std::set<std::string> ids;
+  for (std::string& id : state.agents->ids()) ids.insert(std::move(id));
+  for (std::string& id : state.streams->agent_channel_ids()) ids.insert(std::move(id));
+  for (const EventStreams::Stream& stream : streams)
+    if (stream.kind == EventStreamKind::agent) ids.insert(stream.target);
+  JsonArray list;
+  for (const std::string& id : ids) list.push_back(session_summary(state, streams, id));
+  return list;
+}
+
+Json server_json(const AppState& state, const Streams& streams) {
+  const SubscriberCounts followers = count_subscribers(*state.streams);
+  const uint64_t agent_streams = count_streams(streams, EventStreamKind::agent);
+  const uint64_t over_socket = followers.agent + followers.terminal + followers.file;
+  return {{"startedAt", state.started_at_ms},
+          {"idleTimeoutMs", state.idle_timeout.count()},
+          {"heartbeatMs", 30'000},
+          {"wrappers", {{"alive", state.agents->ids().size()}, {"closing", 0}, {"starting", 0}}},
+          {"eventStreams", JsonObject{{"total", agent_streams + followers.agent}}},
+          {"sseTotal", streams.size()},
+          {"busTotal", over_socket},
+          {"streamTotal", over_socket + streams.size()},
+          {"pages", all_pages(*state.streams, streams)},
+          {"fileWatches", count_streams(streams, EventStreamKind::file_watch)},
+          {"terminals",
+           {{"count", 0},
+            {"listeners", count_streams(streams, EventStreamKind::terminal)},
+            {"detached", 0},
+            {"exited", 0},
+            {"nextCleanupAt", nullptr}}}};
+}
+
+}  // namespace
+
+http::Response get_agent_debug(AppState& state, http::Request& request) {
+  const auto query = TRY_OR_ANSWER(http::read_query<DebugQuery>(request));
+  const Streams streams = state.event_streams.list();
+  return json_response({{"now", now_ms()},
+                        {"server", server_json(state, streams)},
+                        {"hub", stream_stats_json(*state.streams)},
+                        {"sessions", all_sessions(state, streams)},
+                        {"session", query.session ? session_details(state, streams, *query.session) : Json()},
+                        {"nimboRpc", state.engines->debug_info()}});
+}
+
+}  // namespace corvid::server

@@ -1,0 +1,93 @@
+// The whole output of a shell command whose message keeps only a part of it.
+#include <algorithm>
+
+#include "base/text.h"
+#include "harness/session_reader.h"
+#include "http/query.h"
+#include "os/file.h"
+#include "os/path.h"
+#include "server/routes/agent.h"
+#include "server/routes/sessions.h"
+
+namespace corvid::server {
+namespace {
+
+constexpr uint64_t display_limit = 5 << 20;
+
+struct OutputQuery {
+  std::optional<std::string> path;
+  std::optional<std::string> download;  // "1": as a file
+  static const std::array<Field, 2> fields;
+};
+constexpr std::array<Field, 2> OutputQuery::fields{
+    field<&OutputQuery::path>("path"),
+    field<&OutputQuery::download>("download"),
+};
+
+bool is_output_name(std::string_view name) {
+  constexpr std::string_view start = "nimbo-bash-", end = ".log";
+  if (!name.starts_with(start) || !name.ends_with(end) || name.size() <= start.size() + end.size())
+    return false;
+  name.remove_prefix(start.size());
+  name.remove_suffix(end.size());
+  return std::ranges::all_of(
+      name, [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '-' || c == '_'; });
+}
+
+/// Whether a shell command of the session has left its output there.
+Result<bool> names_output(const std::string& session_file, const std::string& output) {
+  auto reader = TRY(SessionReader::open(session_file));
+  while (const Json* entry = TRY(reader.next("fullOutputPath"))) {
+    const Json* message =
+        string_member(*entry, "type") == "message" ? find_member(*entry, "message") : nullptr;
+    if (!message || string_member(*message, "role") != "bashExecution") continue;
+    const auto path = string_member(*message, "fullOutputPath");
+    if (path && same_path(std::string(*path), output)) return true;
+  }
+  return false;
+}
+
+http::Response refuse_large(uint64_t size) {
+  const JsonObject body{
+      {"error", fmt::format("Full output is too large to display (limit {} bytes)", display_limit)},
+      {"data", {{"size", size}, {"maxBytes", display_limit}}}};
+  return {.status = 413, .headers = {{"Content-Type", "application/json"}}, .body = write_json(body)};
+}
+
+http::Response send_output(OpenFile file, bool download) {
+  if (!download && file.size > display_limit) return refuse_large(file.size);
+  if (!download) {
+    const auto text = read_file(file, display_limit);
+    if (!text) return json_error_response(404, "full output unavailable");
+    return json_response({{"success", true}, {"data", JsonObject{{"output", to_utf8(*text)}}}});
+  }
+  http::Response response = no_store_response(
+      "text/plain; charset=utf-8",
+      http::FileBody{.descriptor = std::make_shared<const Descriptor>(std::move(file.descriptor)),
+                     .length = file.size});
+  response.headers.add("Content-Disposition", R"(attachment; filename="bash-output.log")");
+  return response;
+}
+
+}  // namespace
+
+// A client names the file, so it must look like such an output, lie where those lie, and belong to the
+// session.
+http::Response get_bash_output(AppState& state, http::Request& request) {
+  const auto query = TRY_OR_ANSWER(http::read_query<OutputQuery>(request));
+  if (query.path.value_or("").empty()) return json_error_response(400, "path required");
+  if (!is_output_name(file_name(*query.path))) return json_error_response(400, "invalid path");
+  const auto path = canonical_path(*query.path);
+  if (!path) return json_error_response(404, "full output unavailable");
+  if (parent_path(*path) != absolute_normalized_path(temporary_directory()))
+    return json_error_response(400, "invalid path");
+  auto file = is_file(*path) ? open_file(*path) : fail("");
+  if (!file) return json_error_response(404, "full output unavailable");
+  const std::string session = TRY_OR_ANSWER(requested_session(state, request));
+  const auto named = names_output(session, *path);
+  if (!named) return answer_for(NoSession());
+  if (!*named) return json_error_response(403, "forbidden");
+  return send_output(*std::move(file), query.download == "1");
+}
+
+}  // namespace corvid::server

@@ -1,0 +1,108 @@
+#include "server/stream/statistics.h"
+
+#include <algorithm>
+
+namespace corvid::server {
+namespace {
+
+uint64_t* find_count(SubscriberCounts& counts, std::string_view kind) {
+  if (kind == "agent") return &counts.agent;
+  if (kind == "terminal") return &counts.terminal;
+  if (kind == "file") return &counts.file;
+  return &counts.auth;
+}
+
+JsonObject counts_json(const SubscriberCounts& counts, std::string_view file_key = "file") {
+  return {
+      {"agent", counts.agent}, {"terminal", counts.terminal}, {file_key, counts.file}, {"auth", counts.auth}};
+}
+
+struct Page {
+  StreamClient client;
+  uint64_t connections = 0;
+  uint64_t channels = 0;
+  SubscriberCounts counts;
+};
+
+}  // namespace
+
+SubscriberCounts count_subscribers(const StreamHub& hub) {
+  SubscriberCounts counts;
+  for (const auto& channel : hub.channels())
+    *find_count(counts, channel->kind().name) += channel->subscribers().size();
+  return counts;
+}
+
+std::vector<JsonObject> stream_pages(const StreamHub& hub) {
+  std::map<std::optional<std::string>, Page> pages;
+  std::map<uint64_t, Page*> by_connection;
+  for (const StreamHub::ConnectionInfo& connection : hub.connections()) {
+    Page& page = pages[connection.client.holder];
+    by_connection[connection.id] = &page;
+    ++page.connections;
+    page.client.holder = connection.client.holder;
+    if (!page.client.address) page.client.address = connection.client.address;
+    if (!page.client.label) page.client.label = connection.client.label;
+  }
+  for (const auto& channel : hub.channels())
+    for (const uint64_t connection : channel->subscribers())
+      if (const auto found = by_connection.find(connection); found != by_connection.end()) {
+        ++found->second->channels;
+        ++*find_count(found->second->counts, channel->kind().name);
+      }
+
+  std::vector<JsonObject> list;
+  for (const auto& [holder, page] : pages) {
+    JsonObject json = client_json(page.client);
+    json["connections"] = page.connections;
+    json["channels"] = page.channels;
+    for (const auto& [key, count] : counts_json(page.counts, "fileWatch")) json[key] = count;
+    list.push_back(std::move(json));
+  }
+  return list;
+}
+
+std::vector<Json> agent_channel_clients(const StreamHub& hub, const std::string& session_id) {
+  std::vector<Json> clients;
+  const auto channel = hub.find("agent:" + session_id);
+  if (!channel) return clients;
+  const std::vector<uint64_t> subscribers = channel->subscribers();
+  for (const StreamHub::ConnectionInfo& connection : hub.connections())
+    if (std::ranges::count(subscribers, connection.id) > 0)
+      clients.push_back(
+          stream_json(connection.client,
+                      {.opened_at = connection.opened_at, .connected_at = channel->created_at()}, "bus"));
+  return clients;
+}
+
+Json stream_stats_json(const StreamHub& hub) {
+  SubscriberCounts channels, streams;
+  uint64_t subscribers = 0;
+  JsonArray list;
+  for (const auto& channel : hub.channels()) {
+    Json info = channel->info();
+    const auto listening = info.at("subscribers").to_number<uint64_t>();
+    ++*find_count(channels, channel->kind().name);
+    *find_count(streams, channel->kind().name) += listening;
+    subscribers += listening;
+    list.push_back(std::move(info));
+  }
+  const StreamHub::Totals totals = hub.totals();
+  const auto pages = stream_pages(hub);
+  return {{"protocol", 1},
+          {"uptimeMs", totals.uptime_ms},
+          {"connections", totals.connections},
+          {"maxConnectionsPerHolder", max_connections_of_page},
+          {"channels", list.size()},
+          {"channelsByKind", counts_json(channels)},
+          {"subscribers", subscribers},
+          {"streamsByKind", counts_json(streams)},
+          {"ringBytes", totals.ring_bytes},
+          {"ringBudgetBytes", totals.ring_budget},
+          {"dropped", totals.dropped_events},
+          {"gaps", totals.gaps},
+          {"pages", JsonArray(pages.begin(), pages.end())},
+          {"channelList", std::move(list)}};
+}
+
+}  // namespace corvid::server
