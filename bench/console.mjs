@@ -21,7 +21,7 @@ function tell(name, work, figure, unit, limit, peer) {
 async function scrollUp(scroller) {
   return scroller.evaluate(async (element) => {
     const times = [];
-    for (let last = performance.now(), end = last + 8000; last < end; ) {
+    for (let last = performance.now(), end = last + 8000; last < end;) {
       element.scrollTop -= 60;
       const now = await new Promise(requestAnimationFrame);
       times.push(now - last);
@@ -36,15 +36,28 @@ const most = (times) => times[Math.floor(times.length * 0.99)];
 function writeLongSession({ agent, project }) {
   const start = Date.UTC(2026, 0, 1);
   const lines = [{ type: 'session', version: 3, id: session, timestamp: new Date(start).toISOString(), cwd: project }];
-  const code = Array.from({ length: 20 }, (_, line) => `  if (reading[${line}] > limit) return warn(${line});`).join('\n');
+  const code = Array.from({ length: 20 }, (_, line) => `  if (reading[${line}] > limit) return warn(${line});`).join(
+    '\n',
+  );
   const backend = { customType: 'corvid:agent-backend', data: { backend: 'quick', label: 'Quick' } };
   lines.push({ type: 'custom', id: 'backend', parentId: null, timestamp: new Date(start).toISOString(), ...backend });
   for (let i = 0; i < entries; i++) {
     const timestamp = start + i * 1000;
     const said = { provider: 'scripted', model: 'a-model', api: 'anthropic-messages', timestamp };
-    const usage = { input: 100, output: 50, cacheRead: 0, cacheWrite: 0, totalTokens: 150, cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 } };
+    const usage = {
+      input: 100,
+      output: 50,
+      cacheRead: 0,
+      cacheWrite: 0,
+      totalTokens: 150,
+      cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 },
+    };
     const message = [
-      () => ({ role: 'user', content: [{ type: 'text', text: `Question ${i}: why does the station warn so often?` }], timestamp }),
+      () => ({
+        role: 'user',
+        content: [{ type: 'text', text: `Question ${i}: why does the station warn so often?` }],
+        timestamp,
+      }),
       () => ({
         role: 'assistant',
         content: [
@@ -52,20 +65,45 @@ function writeLongSession({ agent, project }) {
           { type: 'text', text: 'Let me look at the readings.' },
           { type: 'toolCall', id: `call-${i}`, name: 'read', arguments: { path: `src/station/readings-${i}.ts` } },
         ],
-        ...said, usage, stopReason: 'toolUse',
+        ...said,
+        usage,
+        stopReason: 'toolUse',
       }),
-      () => ({ role: 'toolResult', toolCallId: `call-${i - 1}`, toolName: 'read', content: [{ type: 'text', text: code.repeat(3) }], isError: false, timestamp }),
+      () => ({
+        role: 'toolResult',
+        toolCallId: `call-${i - 1}`,
+        toolName: 'read',
+        content: [{ type: 'text', text: code.repeat(3) }],
+        isError: false,
+        timestamp,
+      }),
       () => ({
         role: 'assistant',
-        content: [{ type: 'text', text: `The **limit** in entry ${i} is too low:\n\n- it was made for \`summer\`\n- nobody changed it\n\n\`\`\`ts\nfunction check(reading) {\n${code}\n}\n\`\`\`\n\nShall I raise it?` }],
-        ...said, usage, stopReason: 'stop',
+        content: [
+          {
+            type: 'text',
+            text: `The **limit** in entry ${i} is too low:\n\n- it was made for \`summer\`\n- nobody changed it\n\n\`\`\`ts\nfunction check(reading) {\n${code}\n}\n\`\`\`\n\nShall I raise it?`,
+          },
+        ],
+        ...said,
+        usage,
+        stopReason: 'stop',
       }),
     ][i % 4]();
-    lines.push({ type: 'message', id: `e${i}`, parentId: i ? `e${i - 1}` : 'backend', timestamp: new Date(timestamp).toISOString(), message });
+    lines.push({
+      type: 'message',
+      id: `e${i}`,
+      parentId: i ? `e${i - 1}` : 'backend',
+      timestamp: new Date(timestamp).toISOString(),
+      message,
+    });
   }
   const folder = join(agent, 'sessions', `--${project.slice(1).replaceAll('/', '-')}--`);
   mkdirSync(folder, { recursive: true });
-  writeFileSync(join(folder, `2026-01-01T00-00-00-000Z_${session}.jsonl`), lines.map((line) => JSON.stringify(line) + '\n').join(''));
+  writeFileSync(
+    join(folder, `2026-01-01T00-00-00-000Z_${session}.jsonl`),
+    lines.map((line) => JSON.stringify(line) + '\n').join(''),
+  );
 }
 
 const bench = await openWorkbench({ prepare: writeLongSession });
@@ -87,12 +125,16 @@ try {
   await page.waitForLoadState('networkidle');
   tell('console-load', 'compressed script until the first page stands', loaded / 1000, 'kB', 250);
 
-  const opened = await link.evaluate(async (element, last) => {
-    const start = performance.now();
-    element.click();
-    while (!document.querySelector('[role=log]')?.textContent.includes(last)) await new Promise(requestAnimationFrame);
-    return performance.now() - start;
-  }, `in entry ${entries - 1} is`);
+  const opened = await link.evaluate(
+    async (element, last) => {
+      const start = performance.now();
+      element.click();
+      while (!document.querySelector('[role=log]')?.textContent.includes(last))
+        await new Promise(requestAnimationFrame);
+      return performance.now() - start;
+    },
+    `in entry ${entries - 1} is`,
+  );
   tell('console-open', `a conversation of ${entries} entries until its end shows`, opened, 'ms', 1000);
 
   const frames = await scrollUp(page.locator('[role=log]').locator('..'));
@@ -125,7 +167,7 @@ try {
   const growing = page.locator('[aria-busy=true]');
   await growing.waitFor();
   const steps = [];
-  for (let last = await work(); await growing.count(); ) {
+  for (let last = await work(); await growing.count();) {
     await page.waitForTimeout(500);
     const now = await work();
     steps.push(now - last);
@@ -134,7 +176,14 @@ try {
   const mean = (list) => list.reduce((sum, step) => sum + step, 0) / list.length;
   const quarter = Math.floor(steps.length / 4);
   const early = { name: 'in the one before', figure: mean(steps.slice(-2 * quarter, -quarter)) };
-  tell('console-reply', 'work for each half second in the last quarter of a reply of 200 kB', mean(steps.slice(-quarter)), 'ms', 100, early);
+  tell(
+    'console-reply',
+    'work for each half second in the last quarter of a reply of 200 kB',
+    mean(steps.slice(-quarter)),
+    'ms',
+    100,
+    early,
+  );
 } finally {
   await bench.close();
 }

@@ -66,7 +66,11 @@ export interface Piece {
  * Cuts a text into pieces, from where one of them began. While a text grows only its last piece changes, so the
  * cost of drawing doesn't grow with the text. Code is cut only meanwhile: in the end it is one block.
  */
-export function cut(text: string, isGrowing: boolean, from: Pick<Piece, 'start' | 'fence'> = { start: 0, fence: '' }): Piece[] {
+export function cut(
+  text: string,
+  isGrowing: boolean,
+  from: Pick<Piece, 'start' | 'fence'> = { start: 0, fence: '' },
+): Piece[] {
   let { start, fence } = from;
   // A link's address may stand anywhere in the text.
   if (!isGrowing && /^ {0,3}\[[^\]]+\]:/m.test(text)) return [{ start, text, fence }];
@@ -78,7 +82,7 @@ export function cut(text: string, isGrowing: boolean, from: Pick<Piece, 'start' 
   };
   let code = fence;
   let afterBlank = false;
-  for (let at = start; at < text.length; ) {
+  for (let at = start; at < text.length;) {
     const end = text.indexOf('\n', at);
     const line = text.slice(at, end < 0 ? text.length : end);
     const isLong = at - start > enough;

@@ -94,11 +94,7 @@ export const texts = {
   branchOf: ['{0} of {1}', '{0}/{1}', '{0}/{1}'],
   previousBranch: ['Previous branch', '上一分支', '上一分支'],
   nextBranch: ['Next branch', '下一分支', '下一分支'],
-  wentBack: [
-    'Your next message goes on from here.',
-    '下一条消息将从此处继续。',
-    '下一則訊息將從此處繼續。',
-  ],
+  wentBack: ['Your next message goes on from here.', '下一条消息将从此处继续。', '下一則訊息將從此處繼續。'],
   toNewest: ['Back to the newest', '回到最新', '回到最新'],
 
   cacheMissed: [
@@ -109,7 +105,11 @@ export const texts = {
   afterModelChange: ['The model had changed.', '模型已更换。', '模型已更換。'],
   afterPause: ['The last request was {0} minutes ago.', '距上次请求已有 {0} 分钟。', '距上次請求已有 {0} 分鐘。'],
   cacheWarmed: ['Keeping the prompt cache cost {0}.', '保持提示缓存花费 {0}。', '保持提示快取花費 {0}。'],
-  summaryCost: ['The summary took {0} tokens and cost {1}.', '总结用了 {0} 个词元，花费 {1}。', '總結用了 {0} 個詞元，花費 {1}。'],
+  summaryCost: [
+    'The summary took {0} tokens and cost {1}.',
+    '总结用了 {0} 个词元，花费 {1}。',
+    '總結用了 {0} 個詞元，花費 {1}。',
+  ],
   reasoningDropped: [
     '{0} left {1} parts of earlier thinking unread.',
     '{0} 未读取之前思考的 {1} 个部分。',
@@ -119,6 +119,7 @@ export const texts = {
   done: ['Done', '完成', '完成'],
   failed: ['Failed', '失败', '失敗'],
   interrupted: ['Interrupted', '已中断', '已中斷'],
+  wholeOutput: ['Download all of the output', '下载全部输出', '下載全部輸出'],
   showAll: ['Show all', '显示全部', '顯示全部'],
   showMore: ['{0} more', '另外 {0} 个', '另外 {0} 個'],
   showLess: ['Show less', '收起', '收起'],

@@ -14,8 +14,14 @@ test('a folder, a prompt, a tool, a stop, a restart and a reload', async (t) => 
   await page.getByLabel('Folder').fill(project);
   const live = '<img src=x onerror="throw Error(1)">';
   await ask('/script', [
-    { parts: [{ say: `A **note** with this text in it: ${live}, and more` }, { wait: 'half' }, { more: ' follows.' },
-              { call: 'write', arguments: { path: 'note.txt', content: 'first\nsecond\n' } }] },
+    {
+      parts: [
+        { say: `A **note** with this text in it: ${live}, and more` },
+        { wait: 'half' },
+        { more: ' follows.' },
+        { call: 'write', arguments: { path: 'note.txt', content: 'first\nsecond\n' } },
+      ],
+    },
     { parts: [{ say: 'It is written.' }] },
   ]);
   await say(`Write a note ${live}`);
@@ -30,6 +36,8 @@ test('a folder, a prompt, a tool, a stop, a restart and a reload', async (t) => 
 
   await ask('/script', { parts: [{ say: 'This takes long. '.repeat(9) }, { silence: true }] });
   await say('Go on');
+  await see('This takes long');
+  await page.reload();
   await see('This takes long');
   await page.keyboard.press('Escape');
   await see('Stopped.');

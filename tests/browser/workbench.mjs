@@ -36,7 +36,9 @@ async function start(program, options, pattern, home, environment) {
 }
 
 function findChromium() {
-  const found = process.env.PATH.split(delimiter).map((path) => join(path, 'chromium')).find(existsSync);
+  const found = process.env.PATH.split(delimiter)
+    .map((path) => join(path, 'chromium'))
+    .find(existsSync);
   assert(found, 'chromium is not installed');
   return found;
 }
@@ -55,10 +57,7 @@ export async function openWorkbench({ prepare, options = [], environment } = {})
   const ask = (path, body) => fetch(model.said + path, { method: 'POST', body: JSON.stringify(body) });
   const provider = { baseUrl: model.said, api: 'anthropic-messages', apiKey: 'a-key', models: [{ id: 'a-model' }] };
   writeFileSync(join(agent, 'models.json'), JSON.stringify({ providers: { scripted: provider } }));
-  writeFileSync(
-    join(agent, 'settings.json'),
-    JSON.stringify({ defaultProvider: 'scripted', defaultModel: 'a-model' }),
-  );
+  writeFileSync(join(agent, 'settings.json'), JSON.stringify({ defaultProvider: 'scripted', defaultModel: 'a-model' }));
   prepare?.({ agent, project });
 
   const startCorvid = (port) =>

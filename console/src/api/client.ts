@@ -78,8 +78,7 @@ const agent = (id: string) => `/api/agent/${part(id)}`;
 const session = (id: string) => `/api/sessions/${part(id)}`;
 
 export const api = {
-  folders: (path: string) =>
-    request<FolderListing>('GET', `/api/cwd/browse?showHidden=false&path=${part(path)}`),
+  folders: (path: string) => request<FolderListing>('GET', `/api/cwd/browse?showHidden=false&path=${part(path)}`),
   validateFolder: (cwd: string) => request<{ cwd: string }>('POST', '/api/cwd/validate', { cwd }),
 
   login: (password: string) => request<unknown>('POST', '/api/web-auth', { password }),
@@ -92,6 +91,9 @@ export const api = {
     request<{ backend: Backend }>('GET', `${agent(id)}?systemPrompt=0`).then((answer) => answer.backend),
   command: <T>(id: string, command: { type: string; [key: string]: unknown }) =>
     request<{ data: T }>('POST', agent(id), command).then((answer) => answer.data),
+
+  /** An address, for a download. */
+  wholeOutput: (id: string, path: string) => `${agent(id)}/bash-output?download=1&path=${part(path)}`,
 
   running: () => request<RunningSessions>('GET', '/api/agent/running'),
   sessions: () => request<{ sessions: SessionInfo[] }>('GET', '/api/sessions?details=1'),
@@ -108,9 +110,10 @@ export const api = {
       (answer) => answer.entry,
     ),
   thinking: (id: string, entry: string, blockIndex: number) =>
-    request<{ thinking: string }>('GET', `${session(id)}/entries/${part(entry)}/thinking?blockIndex=${blockIndex}`).then(
-      (answer) => answer.thinking,
-    ),
+    request<{ thinking: string }>(
+      'GET',
+      `${session(id)}/entries/${part(entry)}/thinking?blockIndex=${blockIndex}`,
+    ).then((answer) => answer.thinking),
   rename: (id: string, name: string) => request<unknown>('PATCH', session(id), { name }),
   nameByItself: (id: string) => request<{ title: string }>('POST', `${session(id)}/auto-name`),
   fork: (id: string, entryId?: string) => request<{ sessionId: string }>('POST', `${session(id)}/fork`, { entryId }),
@@ -145,7 +148,11 @@ export const api = {
   setTools: (builtinTools: string[]) => request<ToolSettings>('PUT', '/api/tools/settings', { builtinTools }),
   proxy: () => request<ProxyStatus>('GET', '/api/http-proxy'),
   setProxy: (address: string) =>
-    request<ProxyStatus>('PUT', '/api/http-proxy', address ? { enabled: true, httpProxy: address } : { enabled: false }),
+    request<ProxyStatus>(
+      'PUT',
+      '/api/http-proxy',
+      address ? { enabled: true, httpProxy: address } : { enabled: false },
+    ),
   trust: (cwd: string) => request<ProjectTrust>('GET', `/api/project-trust?cwd=${part(cwd)}`),
   setTrust: (cwd: string, trusted: boolean) => request<ProjectTrust>('POST', '/api/project-trust', { cwd, trusted }),
 

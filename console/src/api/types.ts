@@ -54,6 +54,8 @@ export interface Message {
   command?: string;
   output?: string;
   exitCode?: number | null;
+  /** Where all of it is kept when `output` is only its end. */
+  fullOutputPath?: string;
   /** Of a note that is no one's message: what it tells of. */
   customType?: string;
   display?: boolean;

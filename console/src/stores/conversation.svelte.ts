@@ -117,7 +117,10 @@ export class Conversation {
   /** Sessions of the external engine stay with it, but it isn't on every machine. */
   private async findBackend(): Promise<void> {
     if (this.agent || this.hasLeft) return;
-    this.needsOtherBackend = await api.backend(this.id).then((backend) => backend === 'rpc', () => false);
+    this.needsOtherBackend = await api.backend(this.id).then(
+      (backend) => backend === 'rpc',
+      () => false,
+    );
   }
 
   async useOwnBackend(): Promise<void> {

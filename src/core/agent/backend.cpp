@@ -208,10 +208,11 @@ Result<SessionStats> NativeBackend::stats() {
 }
 
 void NativeBackend::close() {
+  const bool first = !closing().cancelled();  // later the session may have another backend
   runs_.cancel();
   if (harness_) harness_->close();
   runs_.wait();
-  if (harness_) around_.events->end_backend();
+  if (first && harness_) around_.events->end_backend();
 }
 
 }  // namespace corvid

@@ -50,9 +50,11 @@ void SessionEvents::begin_backend(size_t room) {
 }
 
 void SessionEvents::end_backend() {
-  const std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   send_waiting();
-  backend_over_.cancel();
+  const CancelToken over = backend_over_;
+  lock.unlock();  // the token has callbacks
+  over.cancel();
 }
 
 void SessionEvents::hold_back(MessageUpdateEvent update) {

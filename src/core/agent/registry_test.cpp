@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "core/agent/commands.h"
+#include "harness/session/durable_store.h"
 #include "harness/session_file.h"
 #include "os/socket.h"
 #include "os/temporary_folder.h"
@@ -23,7 +24,11 @@ class AgentSessionsTest : public testing::Test {
            "models": [{{"id": "one"}}, {{"id": "two"}}]}}}}}})",
         local_address(service).text);
     write_file(folder / "agent/models.json", models).value();
-    create_session_file(paths.sessions_dir, {.cwd = folder.path(), .id = "s"}).value();
+    create_session_file(paths.sessions_dir, {.cwd = folder.path(),
+                                             .id = "s",
+                                             .lines = "{\"type\":\"x\",\"id\":\"a\"}\n"
+                                                      "{\"type\":\"x\",\"id\":\"b\",\"parentId\":\"a\"}\n"})
+        .value();
   }
 
   Json command(JsonObject members) { return run_agent_command(*sessions.open("s").value(), members).value(); }
@@ -57,6 +62,21 @@ TEST_F(AgentSessionsTest, StayAwakeWhileTheyWork) {
   EXPECT_THAT(sessions.running_ids(), ElementsAre("s"));
   sessions.remove("s");  // ends the run
   EXPECT_THAT(sessions.ids(), IsEmpty());
+}
+
+TEST_F(AgentSessionsTest, AreForkedAtTheEntryThatIsAskedFor) {
+  command({{"type", "set_model"}, {"provider", "p"}, {"modelId", "one"}});
+  const auto fork = [&](JsonObject members) {
+    members["type"] = "fork";
+    const Json answer = command(members);
+    const std::string id(answer.at("newSessionId").get_string());
+    const auto copy = open_durable_session_store(paths.sessions_dir, id).value();
+    return std::pair(copy->get_entry("a") != nullptr, copy->get_entry("b") != nullptr);
+  };
+  EXPECT_EQ(fork({}), std::pair(true, true));
+  EXPECT_EQ(fork({{"entryId", "a"}}), std::pair(true, false));
+  command({{"type", "navigate_tree"}, {"targetId", "a"}});
+  EXPECT_EQ(fork({}), std::pair(true, false));
 }
 
 }  // namespace

@@ -18,6 +18,11 @@ std::string sanitize_worktree_name(std::string_view branch) {
   return name;
 }
 
+std::optional<std::string> non_blank_text(std::optional<std::string> text) {
+  if (text && trim(*text).empty()) return std::nullopt;
+  return text;
+}
+
 std::vector<std::string> model_refs_of_provider(const std::vector<std::string>& references,
                                                 std::string_view provider) {
   const std::string prefix = std::string(provider) + '/';

@@ -12,6 +12,17 @@ namespace corvid::server {
 /// A folder name for a branch: every character but ASCII letters, digits and "_-." becomes "-".
 std::string sanitize_worktree_name(std::string_view branch);
 
+/// Which version of a file, and which changes, a git view shows when its query doesn't say.
+inline std::string git_blob_rev_or_worktree(std::optional<std::string> rev) {
+  return std::move(rev).value_or("worktree");
+}
+inline std::string git_diff_scope_or_all(std::optional<std::string> scope) {
+  return std::move(scope).value_or("all");
+}
+
+/// Nothing when there is only white space; other texts stay as they are.
+std::optional<std::string> non_blank_text(std::optional<std::string> text);
+
 /// "provider/id" for each model of a list whose items have these two members.
 template <class Models>
 std::vector<std::string> format_model_refs(const Models& models) {

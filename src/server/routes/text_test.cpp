@@ -14,6 +14,15 @@ TEST(RouteText, FindsTheModelsOfAProvider) {
   EXPECT_EQ(model_refs_of_provider(all, "alpha"), (std::vector<std::string>{"alpha/one", "alpha/one"}));
 }
 
+TEST(RouteText, TellsMissingFromEmptyGitValues) {
+  EXPECT_EQ(git_blob_rev_or_worktree({}), "worktree");
+  EXPECT_EQ(git_blob_rev_or_worktree(""), "");
+  EXPECT_EQ(git_diff_scope_or_all({}), "all");
+  EXPECT_EQ(git_diff_scope_or_all(""), "");
+  EXPECT_EQ(non_blank_text(" \t\u00a0\u3000"), std::nullopt);
+  EXPECT_EQ(non_blank_text(" a.txt"), " a.txt");
+}
+
 TEST(RouteText, ReadsVersions) {
   using Numbers = std::vector<uint64_t>;
   EXPECT_EQ(parse_version_numbers(" v1.2.3-beta.4 "), (Numbers{1, 2, 3}));

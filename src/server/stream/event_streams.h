@@ -1,4 +1,4 @@
-// The open server-sent event streams: who follows what. Each row of a page's stream socket is in the hub.
+// The open server-sent event streams: who follows what. The hub knows who does so over a stream socket.
 #pragma once
 
 #include <functional>
