@@ -29,10 +29,6 @@ struct LinePatternOptions {
 class TextFinder {
  public:
   explicit TextFinder(std::string_view text);
-  /// Finds all places in the lines of JSON text that may hold one of the texts, and some others: a
-  /// character can be written as an escape.
-  static TextFinder for_json_lines(const std::vector<std::string>& texts);
-
   /// Finds what a regular expression matches within one line: each line feed ends the text for it. Its
   /// errors are sentences on the pattern.
   static Result<TextFinder> for_lines(std::string_view pattern, const LinePatternOptions& options);
@@ -42,10 +38,6 @@ class TextFinder {
   std::optional<TextRange> find(std::string_view text, size_t from = 0) const;
 
  private:
-  struct Expression {
-    std::string text;
-  };
-  explicit TextFinder(const Expression& expression);
   explicit TextFinder(std::shared_ptr<const re2::RE2> expression) : expression_(std::move(expression)) {}
 
   std::shared_ptr<const re2::RE2> expression_;

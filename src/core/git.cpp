@@ -64,11 +64,30 @@ std::string main_checkout(const std::string& git_folder, const CancelToken& canc
 
 Result<std::string> run_git(const std::string& folder, const std::vector<std::string>& arguments,
                             const CancelToken& cancel) {
+  return TRY(run_git_capped(folder, arguments, SIZE_MAX, cancel)).text;
+}
+
+Result<CappedGitOutput> run_git_capped(const std::string& folder, const std::vector<std::string>& arguments,
+                                       size_t limit, const CancelToken& cancel) {
   ProcessCommand command{.program = "git", .arguments = {"-C", folder}, .environment = git_environment()};
   command.arguments.insert(command.arguments.end(), arguments.begin(), arguments.end());
-  const auto result = TRY(run_process(command, {.timeout = 12s}, cancel));
-  if (result.exit_code != 0) return fail("git command failed");
-  return to_utf8(result.output);
+  const auto result = TRY(run_process(command, {.timeout = 12s, .output = limit}, cancel));
+  if (result.exit_code != 0 && !result.truncated) return fail("git command failed");
+  return CappedGitOutput{to_utf8(result.output), result.truncated};
+}
+
+std::vector<std::string> split_nul_records(const CappedGitOutput& output) {
+  std::string_view text = output.text;
+  // Nothing, when there is no separator at all.
+  if (output.truncated) text = text.substr(0, text.rfind('\0') + 1);
+  std::vector<std::string> records;
+  for (const std::string_view record : split(text, '\0'))
+    if (!record.empty()) records.emplace_back(record);
+  return records;
+}
+
+std::optional<std::string> find_git_toplevel(const std::string& folder, const CancelToken& cancel) {
+  return ask_git(folder, {"rev-parse", "--show-toplevel"}, cancel);
 }
 
 RepositoryLocation locate_repository(const std::string& folder, const CancelToken& cancel) {
@@ -90,15 +109,18 @@ RepositoryLocation locate_repository(const std::string& folder, const CancelToke
   return location;
 }
 
-RepositoryLocation cached_repository_location(const std::string& folder, const CancelToken& cancel) {
+std::optional<RepositoryLocation> known_repository_location(const std::string& folder) {
   const std::string place = absolute_normalized_path(folder);
-  const auto known = location_cache().with([&](const LocationCache& cache) {
+  return location_cache().with([&](const LocationCache& cache) {
     const auto found = cache.find(place);
     const bool fresh = found != cache.end() && Clock::now() - found->second.time < cache_lifetime;
     return fresh ? std::optional(found->second.location) : std::nullopt;
   });
-  if (known) return *known;
+}
 
+RepositoryLocation cached_repository_location(const std::string& folder, const CancelToken& cancel) {
+  if (const auto known = known_repository_location(folder)) return *known;
+  const std::string place = absolute_normalized_path(folder);
   const CachedLocation located{Clock::now(), locate_repository(place, cancel)};
   // A question that was broken off says nothing about the folder.
   if (!cancel.cancelled())

@@ -52,14 +52,6 @@ std::string session_state_json_path(const AgentPaths& paths) {
   return join_path(paths.agent_dir, "corvid-session-state.json");
 }
 
-std::vector<std::string> existing_subdirectories(const std::string& root,
-                                                 const std::vector<std::string>& relative_paths) {
-  std::vector<std::string> folders;
-  for (const auto& path : relative_paths)
-    if (std::string folder = join_path(root, path); is_folder(folder)) folders.push_back(std::move(folder));
-  return folders;
-}
-
 std::optional<std::string> engine_package_dir() {
   static const auto folder = find_engine_package_dir();
   return folder;

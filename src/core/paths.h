@@ -29,10 +29,6 @@ std::string settings_json_path(const AgentPaths& paths);
 std::string models_json_path(const AgentPaths& paths);
 std::string session_state_json_path(const AgentPaths& paths);
 
-/// Those of the relative paths that are folders below `root`, as full paths in the same order.
-std::vector<std::string> existing_subdirectories(const std::string& root,
-                                                 const std::vector<std::string>& relative_paths);
-
 /// The folder of the external engine's package, which holds its documentation. Looked up once.
 std::optional<std::string> engine_package_dir();
 

@@ -78,7 +78,8 @@ Result<std::optional<Json>> find_session_entry(const std::string& path, std::str
   return std::nullopt;
 }
 
-Result<std::string> read_branch_lines(const std::string& path, const std::optional<std::string>& leaf_id) {
+Result<std::string> read_branch_lines(const std::string& path, const std::optional<std::string>& leaf_id,
+                                      const std::function<void(const Json&)>& on_entry) {
   struct Place {
     uint64_t offset;
     size_t size;
@@ -91,6 +92,7 @@ Result<std::string> read_branch_lines(const std::string& path, const std::option
     const auto text_of = [&](std::string_view key) {
       return string_member(*entry, key).transform([](std::string_view text) { return std::string(text); });
     };
+    if (on_entry) on_entry(*entry);
     id = text_of("id");
     if (id) places.insert_or_assign(*id, Place{reader.offset(), reader.line().size(), text_of("parentId")});
   }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -42,8 +43,8 @@ class SessionReader {
 Result<std::optional<Json>> find_session_entry(const std::string& path, std::string_view id);
 
 /// The lines from the root to an entry, as they stand in the file. Without one, or for an unknown one, to
-/// the last.
-Result<std::string> read_branch_lines(const std::string& path,
-                                      const std::optional<std::string>& leaf_id = {});
+/// the last. `on_entry` sees every entry of the file meanwhile.
+Result<std::string> read_branch_lines(const std::string& path, const std::optional<std::string>& leaf_id = {},
+                                      const std::function<void(const Json&)>& on_entry = {});
 
 }  // namespace corvid

@@ -17,7 +17,7 @@ Result<size_t> LineReader::read_more() {
   const size_t count =
       TRY(read_at(file_.descriptor, end_, {buffer_.get() + start_ + held, capacity_ - start_ - held}));
   end_ += count;
-  block_ = std::min<size_t>(2 * block_, 256 << 10);
+  block_ = std::min<size_t>(2 * block_, 64 << 10);
   return count;
 }
 

@@ -15,6 +15,12 @@ class LineReader {
   explicit LineReader(OpenFile file, uint64_t offset = 0)
       : file_(std::move(file)), begin_(offset), end_(offset) {}
 
+  /// Goes on with another file, in the same memory.
+  void change_to(OpenFile file) {
+    file_ = std::move(file);
+    start_ = begin_ = end_ = 0;
+  }
+
   /// Goes to the next line; false at the end of the file. The last line needs no line feed.
   Result<bool> next();
 

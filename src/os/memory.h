@@ -1,9 +1,17 @@
-// How the program gives memory back to the system. Inline, because modules use it that link nothing of ours.
+// How the program takes memory from the system and gives it back. Inline, because modules use it that link
+// nothing of ours.
 #pragma once
 
 #include <malloc.h>
 
 namespace corvid {
+
+/// Lets all threads share one pool, and keeps 8 MiB of it that are free. Otherwise each request would fill
+/// fresh pages, which costs more than to list thousands of sessions. Call it before the first thread starts.
+inline void share_memory_pool() {
+  mallopt(M_ARENA_MAX, 1);
+  mallopt(M_TRIM_THRESHOLD, 8 << 20);
+}
 
 /// From now on blocks above 1 MiB go back as soon as they are freed. The allocator would get used to them
 /// and keep their room: after a hundred requests of a long conversation, several times what it holds.

@@ -14,6 +14,7 @@
 #include "core/models/external_catalog.h"
 #include "core/paths.h"
 #include "core/sessions/index.h"
+#include "core/sessions/said_text.h"
 #include "core/sessions/ui_state.h"
 #include "os/allowed_roots.h"
 #include "server/login_throttle.h"
@@ -47,6 +48,7 @@ struct AppState {
   AllowedRoots workspace_roots;
   SessionIndex session_index{paths};
   SessionUiStore session_ui{paths};
+  SaidTextCache said_text;
   ModelLists model_lists;
   ExternalCatalog external_catalog;
   int64_t started_at_ms = 0;

@@ -22,7 +22,7 @@ TEST(ModelCatalog, HoldsModelsThatTheirProvidersUnderstand) {
     EXPECT_EQ(to_json(*read), to_json(model)) << key;
     EXPECT_GT(model.context_window, 0) << key;
     EXPECT_GT(model.max_tokens, 0) << key;
-    if (model.api == model_api::anthropic_messages) EXPECT_FALSE(model.base_url.ends_with("/v1")) << key;
+    EXPECT_FALSE(model.api == model_api::anthropic_messages && model.base_url.ends_with("/v1")) << key;
   }
 }
 

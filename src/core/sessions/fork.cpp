@@ -19,13 +19,14 @@ std::optional<std::string> last_id(std::string_view lines) {
 
 Result<std::string> fork_session_at_entry(const std::string& sessions_dir, const std::string& source,
                                           const std::optional<std::string>& entry_id) {
-  const SessionSummary summary = TRY(summarize_session(source));
-  std::string lines = TRY(read_branch_lines(source, entry_id));
+  const SessionHeader header = TRY(read_session_header(source));
+  SessionSummary summary;
+  std::string lines =
+      TRY(read_branch_lines(source, entry_id, [&](const Json& entry) { add_to_summary(entry, summary); }));
   const std::string name = fmt::format("{} · {}", summary.name.value_or("Session"), random_hex(4));
   append_json(lines, new_session_entry("session_info", last_id(lines), {{"name", name}}));
   lines += '\n';
-  return create_session_file(sessions_dir,
-                             {.cwd = summary.header.cwd, .parent_session = source, .lines = lines});
+  return create_session_file(sessions_dir, {.cwd = header.cwd, .parent_session = source, .lines = lines});
 }
 
 Result<std::string> copy_session_to_folder(const std::string& sessions_dir, const std::string& source,

@@ -1,5 +1,7 @@
 #include "core/sessions/index.h"
 
+#include <unordered_set>
+
 #include "base/log.h"
 #include "base/parallel.h"
 #include "base/text.h"
@@ -33,10 +35,11 @@ std::string index_path(const AgentPaths& paths) {
   return join_path(paths.sessions_dir, "corvid-session-index.json");
 }
 
+/// Nothing for what isn't there; null is an answer, too.
 template <class Map>
-typename Map::mapped_type find_record(const Map& records, const std::string& path) {
+std::optional<typename Map::mapped_type> find_record(const Map& records, const std::string& path) {
   const auto found = records.find(path);
-  return found == records.end() ? nullptr : found->second;
+  return found == records.end() ? std::nullopt : std::optional(found->second);
 }
 
 }  // namespace
@@ -66,7 +69,8 @@ void SessionIndex::load() {
   if (!json) return;
   auto file = from_json<File>(*json);
   if (file && file->version == File::format_version)
-    state_.with([&](State& state) { state.records = std::move(file->entries); });
+    state_.with(
+        [&](State& state) { state.records = std::make_shared<const Records>(std::move(file->entries)); });
 }
 
 std::shared_ptr<const SessionIndex::Record> SessionIndex::read_session(const std::string& path,
@@ -89,77 +93,81 @@ std::shared_ptr<const SessionIndex::Record> SessionIndex::read_session(const std
   return record;
 }
 
-Result<SessionIndex::Records> SessionIndex::read_sessions(const Records& old, Detail detail) const {
-  // Without links, as find_session_path gives them.
-  const auto paths = TRY(list_session_files(absolute_normalized_path(paths_.sessions_dir)));
-  std::vector<std::shared_ptr<const Record>> found(paths.size());
+Result<SessionIndex::Records> SessionIndex::find_changes(const Records& known, Detail detail) const {
   const auto is_current = [&](const std::string& path, const Record& record) {
     if (detail == Detail::quick) return true;
     const auto file = file_info(path);
     return file && file->size == record.size && uint64_t(file->modified_ms) == record.modified_ms &&
            !record.info.details_pending.value_or(false);
   };
-  std::vector<size_t> changed;
-  for (size_t i = 0; i < paths.size(); i++) {
-    found[i] = find_record(old, paths[i]);
-    if (!found[i] || !is_current(paths[i], *found[i])) changed.push_back(i);
+  // Without links, as find_session_path gives them.
+  const auto paths = TRY(list_session_files(absolute_normalized_path(paths_.sessions_dir)));
+  std::unordered_set<std::string_view> present;
+  std::vector<std::pair<const std::string*, std::shared_ptr<const Record>>> outdated;
+  for (const std::string& path : paths) {
+    present.insert(path);
+    auto record = find_record(known, path).value_or(nullptr);
+    if (!record || !is_current(path, *record)) outdated.emplace_back(&path, std::move(record));
   }
-  for_each_in_parallel(changed.size(), [&](size_t n) {
-    const size_t i = changed[n];
-    found[i] = read_session(paths[i], found[i].get(), detail);
+  for_each_in_parallel(outdated.size(), [&](size_t i) {
+    auto& [path, record] = outdated[i];
+    record = read_session(*path, record.get(), detail);
   });
 
-  Records records;
-  for (size_t i = 0; i < paths.size(); i++)
-    if (found[i]) records.emplace(paths[i], std::move(found[i]));
-  return records;
+  Records changes;
+  for (auto& [path, record] : outdated)
+    if (record || known.contains(*path)) changes.emplace(*path, std::move(record));
+  for (const auto& [path, record] : known)
+    if (!present.contains(path)) changes.emplace(path, nullptr);
+  return changes;
+}
+
+std::shared_ptr<const SessionIndex::Records> SessionIndex::take_in(const Records& changes,
+                                                                   const Records& known) {
+  return state_.with([&](State& state) {
+    if (changes.empty()) return state.records;
+    Records records = *state.records;
+    bool changed = false;
+    for (const auto& [path, record] : changes) {
+      // What others changed meanwhile is newer than what was read here.
+      const auto before = find_record(known, path);
+      if (find_record(records, path) != before) continue;
+      if (record)
+        records.insert_or_assign(path, record);
+      else
+        records.erase(path);
+      changed |= record != before.value_or(nullptr);
+    }
+    state.records = std::make_shared<const Records>(std::move(records));
+    state.dirty |= changed;
+    version_ += changed;
+    return state.records;
+  });
 }
 
 Result<std::vector<SessionInfo>> SessionIndex::refresh(Detail detail) {
   std::call_once(loaded_, [&] { load(); });
-  const Records old = state_.with([](const State& state) { return state.records; });
-  Records fresh = TRY(read_sessions(old, detail));
-
-  const Records records = state_.with([&](State& state) {
-    // What others changed meanwhile is newer than what was read here.
-    const auto untouched = [&](const std::string& path) {
-      const auto now = state.records.find(path);
-      const auto before = old.find(path);
-      if (now == state.records.end() || before == old.end())
-        return now == state.records.end() && before == old.end();
-      return now->second == before->second;
-    };
-    bool changed = false;
-    for (const auto& [path, record] : old) {
-      if (fresh.contains(path) || !untouched(path)) continue;
-      state.records.erase(path);
-      changed = changed || record;
-    }
-    for (auto& [path, record] : fresh) {
-      if (!untouched(path) || find_record(old, path) == record) continue;
-      state.records.insert_or_assign(path, std::move(record));
-      changed = true;
-    }
-    if (changed) {
-      state.dirty = true;
-      version_++;
-    }
-    return state.records;
-  });
+  const auto known = state_.with([](const State& state) { return state.records; });
+  const Records changes = TRY(find_changes(*known, detail));
+  const auto records = take_in(changes, *known);
   save();
 
+  std::vector<const SessionInfo*> order;
+  for (const auto& [path, record] : *records)
+    if (record) order.push_back(&record->info);
+  std::ranges::stable_sort(order, std::ranges::greater(), &SessionInfo::modified);
   std::vector<SessionInfo> sessions;
-  sessions.reserve(records.size());
-  for (const auto& [path, record] : records)
-    if (record) sessions.push_back(record->info);
-  std::ranges::stable_sort(sessions, std::ranges::greater(), &SessionInfo::modified);
+  sessions.reserve(order.size());
+  for (const SessionInfo* session : order) sessions.push_back(*session);
   return sessions;
 }
 
 void SessionIndex::remove(const std::string& path) {
   std::call_once(loaded_, [&] { load(); });
   state_.with([&](State& state) {
-    state.records.insert_or_assign(path, nullptr);
+    Records records = *state.records;
+    records.insert_or_assign(path, nullptr);
+    state.records = std::make_shared<const Records>(std::move(records));
     state.dirty = true;
     version_++;
   });
@@ -172,7 +180,7 @@ void SessionIndex::save() {
   if (!lock || (saved_ && now - *saved_ < save_interval)) return;
   File file;
   const bool dirty = state_.with([&](State& state) {
-    if (state.dirty) file.entries = state.records;
+    if (state.dirty) file.entries = *state.records;
     return std::exchange(state.dirty, false);
   });
   if (!dirty) return;

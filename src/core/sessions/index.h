@@ -53,14 +53,17 @@ class SessionIndex {
   using Records = std::map<std::string, std::shared_ptr<const Record>>;
   struct File;  // the stored form
   struct State {
-    Records records;
+    std::shared_ptr<const Records> records = std::make_shared<const Records>();  // shared by who reads them
     bool dirty = false;
   };
 
   void load();
-  Result<Records> read_sessions(const Records& old, Detail detail) const;
+  /// What differs from the records that are known: new ones, and null for files that are gone.
+  Result<Records> find_changes(const Records& known, Detail detail) const;
   static std::shared_ptr<const Record> read_session(const std::string& path, const Record* old,
                                                     Detail detail);
+  /// Returns the records as they are then.
+  std::shared_ptr<const Records> take_in(const Records& changes, const Records& known);
   void save();
 
   const AgentPaths& paths_;

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/task.h"
 #include "os/temporary_folder.h"
 
 namespace corvid {
@@ -84,6 +85,23 @@ TEST_F(SessionIndexTest, KeepsItsRecordsWhenTheDirectoryCantBeRead) {
   ASSERT_TRUE(rename_file(folder / "away", paths.sessions_dir));
   const uint64_t version = index.version();
   EXPECT_EQ(list(Detail::full).size(), 1);
+  EXPECT_EQ(index.version(), version);
+}
+
+TEST_F(SessionIndexTest, WhatIsDeletedDuringARefreshStaysAway) {
+  std::vector<std::string> files;
+  for (int i = 0; i < 200; i++) files.push_back(add(std::to_string(i), question));
+  list(Detail::quick);
+  TaskGroup tasks;
+  tasks.start("refresh", [&] { list(Detail::full); });
+  for (const std::string& file : files) {
+    ASSERT_TRUE(remove_file(file));
+    index.remove(file);
+  }
+  tasks.wait();
+  // A session that had come back would now change the list by going.
+  const uint64_t version = index.version();
+  EXPECT_TRUE(list(Detail::quick).empty());
   EXPECT_EQ(index.version(), version);
 }
 

@@ -185,14 +185,19 @@ void add_projects(std::vector<SessionInfo>& sessions, const CancelToken& cancel)
   for (const SessionInfo& session : sessions)
     if (places.emplace(session.cwd, projects.size()).second) projects.push_back({.folder = session.cwd});
 
-  for_each_in_parallel(projects.size(), [&](size_t i) {
-    Project& project = projects[i];
-    if (is_folder(project.folder))
-      project.location = cached_repository_location(project.folder, cancel);
+  std::vector<Project*> unknown;
+  for (Project& project : projects) {
+    project.location.root = project.folder;
+    if (!is_folder(project.folder)) continue;
+    if (auto location = known_repository_location(project.folder))
+      project.location = *std::move(location);
     else
-      project.location.root = project.folder;
-    project.key = project_key_for_root(project.location.root);
+      unknown.push_back(&project);
+  }
+  for_each_in_parallel(unknown.size(), [&](size_t i) {
+    unknown[i]->location = cached_repository_location(unknown[i]->folder, cancel);
   });
+  for (Project& project : projects) project.key = project_key_for_root(project.location.root);
   for (SessionInfo& session : sessions) {
     const Project& project = projects[places.at(session.cwd)];
     session.project_root = project.location.root;

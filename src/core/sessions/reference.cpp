@@ -1,7 +1,8 @@
 #include "core/sessions/reference.h"
 
-#include "base/json.h"
+#include "base/json_scratch.h"
 #include "base/text.h"
+#include "core/sessions/info.h"
 #include "harness/session_reader.h"
 
 namespace corvid {
@@ -123,31 +124,40 @@ void share_space(std::vector<Line>& lines, size_t begin, const ReferenceLimits& 
   }
 }
 
-}  // namespace
-
-Result<SessionReference> build_session_reference(const std::string& path, const ReferenceLimits& limits) {
-  const std::string branch = TRY(read_branch_lines(path));
-  std::vector<Line> lines;
-  size_t length = 0;
-  for (const std::string_view text : split(branch, '\n')) {
-    const auto entry = parse_json(text, {.max_depth = max_line_depth});
-    auto line = entry ? make_line(*entry, limits.characters) : std::nullopt;
-    if (!line) continue;
-    length += line->length + separator_length;
-    lines.push_back(*std::move(line));
-  }
+SessionReference fit_lines(std::vector<Line> lines, const ReferenceLimits& limits) {
   const size_t count = lines.size();
-  if (count == 0) return SessionReference();
-  if (count <= limits.messages && length - separator_length <= limits.characters)
-    return SessionReference{join_lines(lines, count, count), count, 0};
+  size_t length = 0;
+  for (const Line& line : lines) length += line.length + separator_length;
+  if (count <= limits.messages && length <= limits.characters + separator_length)
+    return {.text = join_lines(lines, count, count), .message_count = count};
 
   if (const auto chosen = choose_turns(lines, limits)) {
     const auto [head_end, tail_begin] = *chosen;
-    return SessionReference{join_lines(lines, head_end, tail_begin), count, tail_begin - head_end};
+    return {.text = join_lines(lines, head_end, tail_begin),
+            .message_count = count,
+            .omitted_count = tail_begin - head_end};
   }
   const size_t begin = std::max(group_turns(lines).back().begin, count - std::min(count, limits.messages));
   share_space(lines, begin, limits);
-  return SessionReference{join_lines(lines, 0, begin), count, begin};
+  return {.text = join_lines(lines, 0, begin), .message_count = count, .omitted_count = begin};
+}
+
+}  // namespace
+
+Result<SessionReference> build_session_reference(const std::string& path, const ReferenceLimits& limits) {
+  SessionSummary summary;
+  const std::string branch =
+      TRY(read_branch_lines(path, {}, [&](const Json& entry) { add_to_summary(entry, summary); }));
+  std::vector<Line> lines;
+  JsonScratch scratch(max_line_depth);
+  for (const std::string_view text : split(branch, '\n')) {
+    const auto entry = scratch.parse(text);
+    if (auto line = entry ? make_line(**entry, limits.characters) : std::nullopt)
+      lines.push_back(*std::move(line));
+  }
+  SessionReference reference = fit_lines(std::move(lines), limits);
+  reference.title = std::move(summary.name);
+  return reference;
 }
 
 }  // namespace corvid

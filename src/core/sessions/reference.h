@@ -1,6 +1,7 @@
 // A stored conversation as plain text, for people to read and for other sessions to learn from.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -9,6 +10,7 @@
 namespace corvid {
 
 struct SessionReference {
+  std::optional<std::string> title;  // the session's name
   std::string text;
   size_t message_count = 0;
   size_t omitted_count = 0;

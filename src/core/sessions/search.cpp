@@ -28,8 +28,6 @@ using namespace std::chrono_literals;
 constexpr size_t query_limit = 200;
 constexpr size_t session_limit = 500;
 constexpr size_t hit_limit = 30;
-constexpr size_t file_limit = 16 << 20;
-constexpr size_t line_limit = 1 << 20;
 constexpr size_t context_length = 80;
 constexpr auto time_limit = 3s;
 
@@ -85,47 +83,15 @@ std::string_view last_chars(std::string_view text, size_t count) {
   return text.substr(begin);
 }
 
-/// What was said in one message.
-struct SaidText {
-  std::string text;
-  struct Block {
-    size_t end;
-    uint64_t index;
-  };
-  std::vector<Block> blocks;
-
-  void add(const Json& block, uint64_t index) {
-    const auto part = string_member(block, "text");
-    if (string_member(block, "type") != "text" || !part || part->empty()) return;
-    if (!blocks.empty()) text += '\n';
-    text += *part;
-    blocks.push_back({text.size(), index});
-  }
-};
-
-SaidText read_said_text(const Json& entry) {
-  SaidText said;
-  if (string_member(entry, "type") != "message") return said;
-  const Json* held = find_member(entry, "message");
-  const Json& message = held ? *held : entry;
-  const auto role = string_member(message, "role");
-  const Json* content = find_member(message, "content");
-  if (!content || (role != "user" && role != "assistant")) return said;
-  if (content->is_string()) said.add({{"type", "text"}, {"text", *content}}, 0);
-  if (content->is_array())
-    for (size_t i = 0; i < content->get_array().size(); i++) said.add(content->get_array()[i], i);
-  return said;
-}
-
 struct Search {
-  explicit Search(std::vector<std::string> terms, const CancelToken& cancel)
-      : in_lines(TextFinder::for_json_lines(terms)), cancel(cancel) {
+  Search(const std::vector<std::string>& terms, SaidTextCache& cache, const CancelToken& cancel)
+      : cache(cache), cancel(cancel) {
     for (const std::string& term : terms) finders.emplace_back(term);
   }
   bool over() const { return cancel.cancelled() || std::chrono::steady_clock::now() > deadline; }
 
   std::vector<TextFinder> finders;  // the first one's match is shown
-  TextFinder in_lines;
+  SaidTextCache& cache;
   const CancelToken& cancel;
   std::chrono::steady_clock::time_point deadline = std::chrono::steady_clock::now() + time_limit;
 };
@@ -135,97 +101,63 @@ struct Outcome {
   bool truncated = false;
 };
 
-/// One session's messages, until all terms were seen.
-class MessageScan {
- public:
-  explicit MessageScan(const Search& search) : search_(search), missing_(search.finders.size(), true) {}
+/// The first place of a text, when all others are there too.
+std::optional<TextRange> find_all(std::string_view text, const Search& search) {
+  const auto found = search.finders[0].find(text);
+  const bool all = found && std::ranges::all_of(search.finders, [&](const TextFinder& finder) {
+                     return finder.find(text).has_value();
+                   });
+  return all ? found : std::nullopt;
+}
 
-  /// True when the session is a hit.
-  bool add(const Json& entry) {
-    const SaidText said = read_said_text(entry);
-    if (said.blocks.empty()) return false;
-    for (size_t i = 0; i < missing_.size(); i++) {
-      if (!missing_[i]) continue;
-      const auto found = search_.finders[i].find(said.text);
-      if (!found) continue;
-      missing_[i] = false;
-      if (i == 0) show(entry, said, *found);
-    }
-    return std::ranges::find(missing_, true) == missing_.end();
-  }
-
-  SessionSearchHit hit;
-
- private:
-  void show(const Json& entry, const SaidText& said, TextRange found) {
-    const std::string_view text = said.text;
-    const std::string_view before = text.substr(0, found.begin), after = text.substr(found.end);
-    const std::string_view near_before = last_chars(before, context_length);
-    const std::string_view near_after = first_chars(after, context_length);
-    hit.before = (near_before.size() < before.size() ? "..." : "") + collapse_whitespace(near_before);
-    hit.match = collapse_whitespace(text.substr(found.begin, found.end - found.begin));
-    hit.after = collapse_whitespace(near_after) + (near_after.size() < after.size() ? "..." : "");
-    hit.block_index =
-        std::ranges::find_if(said.blocks, [&](const auto& block) { return block.end >= found.begin; })->index;
-    if (const auto id = string_member(entry, "id")) hit.entry_id = *id;
-  }
-
-  const Search& search_;
-  std::vector<bool> missing_;
-};
-
-/// Most lines hold none of the words, and most others are no messages: neither are parsed.
-Outcome search_lines(std::string_view text, const Search& search) {
-  Outcome outcome;
-  MessageScan scan(search);
-  auto next = search.in_lines.find(text);
-  for (size_t begin = 0; begin < text.size();) {
-    const size_t end = std::min(text.find('\n', begin), text.size());
-    const std::string_view line = text.substr(begin, end - begin);
-    begin = end + 1;
-    if (line.size() >= line_limit) outcome.truncated = true;
-    if (outcome.hit || !next || next->begin >= end) continue;
-    if (search.over()) {
-      outcome.truncated = true;
-      return outcome;
-    }
-    if (line.size() < line_limit && (line.contains("\"user\"") || line.contains("\"assistant\""))) {
-      const auto entry = parse_json(line, {.max_depth = max_line_depth});
-      if (entry && scan.add(*entry)) outcome.hit = std::move(scan.hit);
-    }
-    next = search.in_lines.find(text, std::min(begin, text.size()));
-  }
-  return outcome;
+std::optional<SessionSearchHit> search_messages(const SaidText& said, const Search& search) {
+  const auto found = find_all(said.text, search);
+  if (!found) return std::nullopt;
+  std::string_view before = std::string_view(said.text).substr(0, found->begin);
+  std::string_view after = std::string_view(said.text).substr(found->end);
+  before = before.substr(before.rfind('\0') + 1);
+  after = after.substr(0, after.find('\0'));
+  const std::string_view near_before = last_chars(before, context_length);
+  const std::string_view near_after = first_chars(after, context_length);
+  const auto block = std::ranges::lower_bound(said.blocks, found->begin, {}, &SaidText::Block::end);
+  SessionSearchHit hit{.block_index = block->index};
+  if (!block->entry_id.empty()) hit.entry_id = block->entry_id;
+  hit.before = (near_before.size() < before.size() ? "..." : "") + collapse_whitespace(near_before);
+  hit.match = collapse_whitespace(said.text.substr(found->begin, found->end - found->begin));
+  hit.after = collapse_whitespace(near_after) + (near_after.size() < after.size() ? "..." : "");
+  return hit;
 }
 
 std::optional<SessionSearchHit> search_title(const SessionInfo& session, const Search& search) {
   const std::string& title = session.name && !session.name->empty() ? *session.name : session.first_message;
-  const auto found = search.finders[0].find(title);
-  if (!found || !std::ranges::all_of(search.finders,
-                                     [&](const auto& finder) { return finder.find(title).has_value(); }))
-    return std::nullopt;
+  const auto found = find_all(title, search);
+  if (!found) return std::nullopt;
   return SessionSearchHit{.title_match = true,
                           .before = title.substr(0, found->begin),
                           .match = title.substr(found->begin, found->end - found->begin),
                           .after = title.substr(found->end)};
 }
 
-Outcome search_session(const SessionInfo& session, const Search& search) {
+Outcome search_file(const SessionInfo& session, const Search& search, SaidTextReader& reader) {
+  const auto file = file_info(session.path);
+  if (!file) return {.truncated = true};
+  Outcome outcome;
+  if (const auto known = search.cache.find(session.path, *file)) {
+    outcome.hit = search_messages(*known, search);
+  } else {
+    const auto said = reader.read(session.path, [&] { return search.over(); });
+    if (!said) return {.truncated = true};
+    if ((*said)->complete) search.cache.store(session, *file, **said);
+    outcome = {search_messages(**said, search), !(*said)->complete};
+  }
+  if (!outcome.hit && file->size > SaidTextReader::file_limit) outcome.truncated = true;
+  return outcome;
+}
+
+Outcome search_session(const SessionInfo& session, const Search& search, SaidTextReader& reader) {
   if (search.over()) return {.truncated = true};
-  Outcome outcome{.truncated = true};
-  bool oversized = false;
-  if (const auto file = open_file(session.path)) {
-    std::string text(std::min<uint64_t>(file->size, file_limit), '\0');
-    if (const auto size = read_at(file->descriptor, 0, text)) {
-      oversized = file->size > file_limit;
-      text.resize(*size);
-      outcome = search_lines(text, search);
-    }
-  }
-  if (!outcome.hit) {
-    outcome.truncated |= oversized;
-    if (!search.over()) outcome.hit = search_title(session, search);
-  }
+  Outcome outcome = search_file(session, search, reader);
+  if (!outcome.hit && !search.over()) outcome.hit = search_title(session, search);
   if (outcome.hit) outcome.hit->session = session;
   return outcome;
 }
@@ -233,7 +165,7 @@ Outcome search_session(const SessionInfo& session, const Search& search) {
 }  // namespace
 
 Result<SessionSearchResponse> search_sessions(std::vector<SessionInfo> sessions, std::string_view query,
-                                              const CancelToken& cancel) {
+                                              SaidTextCache& cache, const CancelToken& cancel) {
   query = trim(query);
   if (query.empty()) return SessionSearchResponse();
   if (count_chars(query) > query_limit) return fail("Search query exceeds {} characters", query_limit);
@@ -244,17 +176,21 @@ Result<SessionSearchResponse> search_sessions(std::vector<SessionInfo> sessions,
   SessionSearchResponse response{.truncated = sessions.size() > session_limit};
   if (response.truncated) sessions.resize(session_limit);
 
-  const Search search(split_query(query), cancel);
+  cache.keep_only(sessions);
+
+  const Search search(split_query(query), cache, cancel);
   std::vector<Outcome> outcomes(sessions.size());
   Guarded<std::vector<size_t>> hits;
-  for_each_in_parallel(sessions.size(), [&](size_t i) {
+  const auto search_one = [&](size_t i, SaidTextReader& reader) {
     const bool enough = hits.with([&](const std::vector<size_t>& found) {
       return std::ranges::count_if(found, [&](size_t hit) { return hit < i; }) >= ptrdiff_t(hit_limit);
     });
     if (enough) return;
-    outcomes[i] = search_session(sessions[i], search);
+    outcomes[i] = search_session(sessions[i], search, reader);
     if (outcomes[i].hit) hits.with([&](std::vector<size_t>& found) { found.push_back(i); });
-  });
+  };
+  share_out(sessions.size(),
+            [&] { return [&, reader = SaidTextReader()](size_t i) mutable { search_one(i, reader); }; });
   for (Outcome& outcome : outcomes) {
     if (response.results.size() == hit_limit) {
       response.truncated = true;

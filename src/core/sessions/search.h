@@ -1,7 +1,7 @@
 // Finds words in what was said in stored sessions, and in their titles.
 #pragma once
 
-#include "core/sessions/info.h"
+#include "core/sessions/said_text.h"
 
 namespace corvid {
 
@@ -26,6 +26,6 @@ struct SessionSearchResponse {
 /// Sessions that hold all words of the query; words in double quotes belong together. Looks for three
 /// seconds at most, in the 500 newest sessions, and for 30 hits.
 Result<SessionSearchResponse> search_sessions(std::vector<SessionInfo> sessions, std::string_view query,
-                                              const CancelToken& cancel);
+                                              SaidTextCache& cache, const CancelToken& cancel);
 
 }  // namespace corvid

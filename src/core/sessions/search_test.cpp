@@ -20,8 +20,8 @@ class SearchTest : public testing::Test {
            "\n";
   }
   /// The found sessions, each with its words in their surroundings.
-  std::string find(std::string_view query) const {
-    const auto response = search_sessions(sessions, query, CancelToken::none()).value();
+  std::string find(std::string_view query) {
+    const auto response = search_sessions(sessions, query, cache, CancelToken::none()).value();
     std::string found;
     for (const auto& hit : response.results)
       found += fmt::format("{}: {}[{}]{}\n", hit.session.id, hit.before, hit.match, hit.after);
@@ -30,6 +30,7 @@ class SearchTest : public testing::Test {
 
   const TemporaryFolder folder;
   std::vector<SessionInfo> sessions;
+  SaidTextCache cache;
 };
 
 TEST_F(SearchTest, FindsWhatWasSaid) {
@@ -44,22 +45,83 @@ TEST_F(SearchTest, FindsWhatWasSaid) {
   EXPECT_EQ(find("C:/dogs"), "1: jumps \"over\"[C:/dogs]\n");
   EXPECT_EQ(find("\"\""), "");
   EXPECT_EQ(find(" "), "");
-  EXPECT_FALSE(search_sessions(sessions, std::string(201, 'x'), CancelToken::none()));
+  EXPECT_FALSE(search_sessions(sessions, std::string(201, 'x'), cache, CancelToken::none()));
 }
 
 TEST_F(SearchTest, TakesTheNewestAndSaysWhatIsMissing) {
   for (int i = 100; i < 140; i++) add(std::to_string(i), say("user", "word"));
-  const auto found = search_sessions(sessions, "word", CancelToken::none()).value();
+  const auto found = search_sessions(sessions, "word", cache, CancelToken::none()).value();
   ASSERT_EQ(found.results.size(), 30);
   EXPECT_TRUE(found.truncated);
   for (int i = 0; i < 30; i++) EXPECT_EQ(found.results[i].session.id, std::to_string(139 - i));
 
   sessions.resize(1);
-  EXPECT_FALSE(search_sessions(sessions, "word", CancelToken::none()).value().truncated);
+  EXPECT_FALSE(search_sessions(sessions, "word", cache, CancelToken::none()).value().truncated);
   add("200", std::string(2 << 20, 'x') + "\n" + say("user", "word"));
-  const auto long_line = search_sessions(sessions, "word", CancelToken::none()).value();
+  const auto long_line = search_sessions(sessions, "word", cache, CancelToken::none()).value();
   EXPECT_EQ(long_line.results.size(), 2);
   EXPECT_TRUE(long_line.truncated);
+}
+
+TEST_F(SearchTest, ThreadsFindWhatOneAfterAnotherFinds) {
+  for (int i = 0; i < 150; i++) {
+    std::string lines;
+    for (int n = 0; n < i % 7; n++)
+      lines += say(n % 2 ? "assistant" : "user", fmt::format("{} {}", i % 5, n));
+    add(std::to_string(1000 + i), lines, i % 11 ? "" : "0 4");
+  }
+  for (const char* query : {"0 4", "4", "1 5", "3 6"}) {
+    std::string expected;
+    size_t count = 0;
+    for (const SessionInfo& session : std::vector(sessions.rbegin(), sessions.rend())) {
+      SaidTextCache empty;
+      const auto found = search_sessions({session}, query, empty, CancelToken::none()).value().results;
+      if (!found.empty() && ++count <= 30) expected += write_json(to_json(found[0])) + "\n";
+    }
+    for (int run = 0; run < 2; run++) {  // from the files, then from what was kept
+      const auto response = search_sessions(sessions, query, cache, CancelToken::none()).value();
+      std::string found;
+      for (const auto& hit : response.results) found += write_json(to_json(hit)) + "\n";
+      EXPECT_EQ(found, expected) << query;
+      EXPECT_EQ(response.truncated, count >= 30) << query;
+    }
+  }
+}
+
+TEST_F(SearchTest, KeepsWhatIsSearchedAgain) {
+  add("1", say("user", "old"));
+  const FileInfo before = file_info(sessions[0].path).value();
+  EXPECT_EQ(find("new"), "");
+  EXPECT_FALSE(cache.find(sessions[0].path, before));
+  EXPECT_EQ(find("new"), "");
+  const auto kept = cache.find(sessions[0].path, before);
+  ASSERT_TRUE(kept);
+  EXPECT_EQ(find("old"), "1: [old]\n");
+  EXPECT_EQ(cache.find(sessions[0].path, before), kept);
+  ASSERT_TRUE(append_file(sessions[0].path, say("user", "new")));
+  EXPECT_EQ(find("new"), "1: [new]\n");
+}
+
+TEST(SaidTextCacheTest, ForgetsTheOldestFirst) {
+  SaidTextCache cache(3400);
+  const auto keep = [&](std::string_view name, size_t size) {
+    const SessionInfo session{.path = std::string(name), .modified = std::string(name)};
+    for (int time = 0; time < 2; time++) cache.store(session, {}, {.text = std::string(size, 'x')});
+  };
+  const auto kept = [&] {
+    std::string names;
+    for (const char* name : {"1", "2", "3", "4"})
+      if (cache.find(name, {})) names += name;
+    return names;
+  };
+  for (const char* name : {"3", "2", "1"}) keep(name, 1000);
+  EXPECT_EQ(kept(), "123");
+  keep("4", 1500);
+  EXPECT_EQ(kept(), "34");
+  keep("2", 1000);
+  EXPECT_EQ(kept(), "34");
+  keep("4", 4000);
+  EXPECT_EQ(kept(), "3");
 }
 
 }  // namespace

@@ -20,7 +20,7 @@ const Picture usual{8,
 
 std::string little(uint64_t value, size_t size) {
   std::string bytes;
-  for (size_t i = 0; i < size; ++i) bytes += static_cast<char>(value >> i * 8);
+  for (size_t i = 0; i < size; ++i, value >>= 8) bytes += static_cast<char>(value);
   return bytes;
 }
 

@@ -270,17 +270,16 @@ http::Response get_tool_result_image(AppState& state, http::Request& request) {
 
 http::Response get_session_reference(AppState& state, http::Request& request) {
   const std::string path = TRY_OR_ANSWER(requested_session(state, request));
-  const auto summary = summarize_session(path);
-  if (!summary) return internal_error_response(summary.error());
-  const auto reference = build_session_reference(path);
+  const auto header = read_session_header(path);
+  const auto reference = header ? build_session_reference(path) : std::unexpected(header.error());
   if (!reference) return internal_error_response(reference.error());
   const auto file = file_info(path);
   // Whole seconds.
   const auto modified = file ? Json(format_iso_time(file->modified_ms).substr(0, 19) + "Z") : Json();
   return json_response({{"id", request.parameters[0]},
                         {"path", to_utf8(path)},
-                        {"title", text_or_null(summary->name)},
-                        {"cwd", summary->header.cwd},
+                        {"title", text_or_null(reference->title)},
+                        {"cwd", header->cwd},
                         {"modified", modified},
                         {"markdown", reference->text},
                         {"messageCount", reference->message_count},

@@ -25,8 +25,13 @@ http::Response list_sessions_route(AppState& state, http::Request& request) {
   const Detail detail = query.details == "1" || query.summary == "0" ? Detail::full : Detail::quick;
   const auto sessions = list_sessions(state, detail, request.gone);
   if (!sessions) return internal_error_response(sessions.error());
-  return json_response({
-      {"sessions", to_json(*sessions)},
+  // One after the other: all of them as JSON values would take much memory.
+  std::string text = R"({"sessions":[)";
+  for (const SessionInfo& session : *sessions) {
+    if (text.back() == '}') text += ',';
+    append_json(text, to_json(session));
+  }
+  const std::string rest = write_json({
       {"sessionListVersion", state.session_index.version()},
       {"runningSessionIds", to_json(running_session_ids(state))},
       {"awaitingInputSessionIds", to_json(waiting_session_ids(state))},
@@ -34,6 +39,7 @@ http::Response list_sessions_route(AppState& state, http::Request& request) {
       {"sessionUiStateRevision", state.session_ui.load().revision},
       {"subagentsActiveSessionIds", JsonArray()},
   });
+  return json_text_response(text.append("],").append(rest, 1));
 }
 
 struct SearchQuery {
@@ -50,7 +56,7 @@ http::Response search_sessions_route(AppState& state, http::Request& request) {
   if (words.empty()) return json_response(SessionSearchResponse());
   auto sessions = state.session_index.refresh(Detail::full);
   if (!sessions) return internal_error_response(sessions.error());
-  auto found = search_sessions(*std::move(sessions), words, request.gone);
+  auto found = search_sessions(*std::move(sessions), words, state.said_text, request.gone);
   if (!found) return internal_error_response(found.error());
   std::vector<SessionInfo> matching;
   for (SessionSearchHit& hit : found->results) matching.push_back(std::move(hit.session));

@@ -1,0 +1,136 @@
+// What the console asks of stored sessions: the list, a conversation, words remembered from one.
+#include "base/text.h"
+#include "bench/conversation.h"
+#include "bench/measurement.h"
+#include "harness/session_file.h"
+#include "os/process.h"
+#include "os/temporary_folder.h"
+#include "support/program.h"
+
+namespace corvid::bench {
+namespace {
+
+/// An agent directory with sessions in it.
+class Sessions {
+ public:
+  void add(const std::string& cwd, std::string_view lines) const {
+    create_session_file(folder(), {.cwd = cwd, .lines = lines}).value();
+  }
+  std::string folder() const { return agent_ / "sessions"; }
+  test::ProgramOptions options() const { return {.agent_directory = agent_.path()}; }
+
+ private:
+  const TemporaryFolder agent_;
+};
+
+double time_request(const test::Program& program, const std::string& path) {
+  const Stopwatch watch;
+  const test::Answer answer = program.get(path);
+  if (answer.status != 200) throw std::runtime_error(path + " fails: " + answer.body);
+  return watch.milliseconds();
+}
+
+/// 2,000 sessions in 200 repositories.
+class ManySessions : public Sessions {
+ public:
+  ManySessions() {
+    const std::string lines = conversation(20'000);
+    for (int i = 0; i < 200; i++) {
+      const std::string project = projects_ / std::to_string(i);
+      output_of("git", {"init", "-q", project});
+      for (int n = 0; n < 10; n++) add(project, lines);
+    }
+  }
+
+ private:
+  const TemporaryFolder projects_;
+};
+
+Figures measure_listing() {
+  const ManySessions sessions;
+  const test::Program program(sessions.options());
+  const std::string path = "/api/sessions?details=1";
+  time_request(program, path);
+  return {.ours = median(21, [&] { return time_request(program, path); })};
+}
+
+const Registration listing({
+    .name = "list-sessions",
+    .work = "listing 2,000 sessions in 200 folders again",
+    .unit = "ms",
+    .peer = "",
+    .aim = {Aim::Kind::at_most, 50},
+    .measure = measure_listing,
+});
+
+double time_start(const test::ProgramOptions& options) {
+  const Stopwatch watch;
+  const test::Program program(options);
+  program.get("/api/health");
+  return watch.milliseconds();
+}
+
+Figures measure_start() {
+  const ManySessions sessions;
+  const Sessions none;
+  time_request(test::Program(sessions.options()), "/api/sessions?details=1");
+  return {.ours = median(11, [&] { return time_start(sessions.options()); }),
+          .peer = median(11, [&] { return time_start(none.options()); })};
+}
+
+const Registration start({
+    .name = "start-with-sessions",
+    .work = "start until /api/health answers, with 2,000 stored sessions",
+    .unit = "ms",
+    .peer = "without any",
+    .aim = {Aim::Kind::at_most_above_peer, 100},
+    .measure = measure_start,
+});
+
+Figures measure_showing() {
+  const Sessions sessions;
+  const std::string lines = conversation(100 << 20);
+  const std::string path =
+      create_session_file(sessions.folder(), {.cwd = "/w", .id = "long", .lines = lines}).value();
+  const test::Program program(sessions.options());
+  return {.ours = median(7, [&] { return time_request(program, "/api/sessions/long"); }),
+          .peer = median(7, [&] { return parse_lines(lines); })};
+}
+
+const Registration showing({
+    .name = "show-session",
+    .work = "the end of a conversation of 100 MB for the console",
+    .unit = "ms",
+    .peer = "the JSON library alone parsing its lines",
+    .aim = {Aim::Kind::at_most_times_peer, 1.5},
+    .measure = measure_showing,
+});
+
+Figures measure_search() {
+  const Sessions sessions;
+  for (int i = 0; i < 500; i++) sessions.add(fmt::format("/w/{}", i % 50), conversation(211'000'000 / 500));
+  sessions.add("/w", R"({"type":"message","message":{"role":"user","content":"Where is the needle?"}})"
+                     "\n");
+  const auto search_first = [&] {
+    const test::Program program(sessions.options());
+    time_request(program, "/api/sessions?details=1");
+    return time_request(program, "/api/sessions/search?q=needle");
+  };
+  return {.ours = median(7, search_first), .peer = median(7, [&] {
+                                             const Stopwatch watch;
+                                             output_of("rg", {"-il", "needle", sessions.folder()});
+                                             return watch.milliseconds();
+                                           })};
+}
+
+const Registration search({
+    .name = "search-sessions",
+    .work = "the first search in 500 sessions of 211 MB",
+    .unit = "ms",
+    .peer = "ripgrep over the same files",
+    .aim = {Aim::Kind::at_most_times_peer, 1},
+    .measure = measure_search,
+});
+
+}  // namespace
+}  // namespace corvid::bench
