@@ -12,8 +12,12 @@ struct ModelListing {
   Json answer;  // as it came
   std::string endpoint;
 };
-/// Fails in a sentence when there is no list of models at the address.
-Result<ModelListing> fetch_model_listing(const ProviderConnection& connection, const CancelToken& cancel);
+/// Where a provider's list is looked for first: where the usual protocol has it, or right below the
+/// address. When nothing is there, the other place follows.
+enum class ListingPlace { below_v1, below_address };
+/// Takes a minute at most. Fails in a sentence when there is no list of models.
+Result<ModelListing> fetch_model_listing(const ProviderConnection& connection, ListingPlace place,
+                                         const CancelToken& cancel);
 
 struct ConnectionTest {
   bool ok = false;

@@ -90,7 +90,9 @@ Result<SessionTitle> ask_for_title(const AgentPaths& paths, const ModelDef& mode
   return title;
 }
 
+/// Null when nobody counted.
 Json usage_json(const Usage& usage) {
+  if (usage == Usage()) return nullptr;
   return {{"input", usage.input},
           {"output", usage.output},
           {"cacheRead", usage.cache_read},
@@ -235,7 +237,7 @@ http::Response name_session(AppState& state, http::Request& request) {
   }
   const auto named = store_name(state, path, title.title);
   if (!named) return internal_error_response(named.error());
-  return json_response({{"title", title.title}, {"usage", model ? usage_json(title.usage) : Json()}});
+  return json_response({{"title", title.title}, {"usage", usage_json(title.usage)}});
 }
 
 http::Response delete_session(AppState& state, http::Request& request) {
