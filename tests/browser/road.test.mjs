@@ -33,7 +33,7 @@ test('an answer that streams and writes a file, then is steered, stopped, and re
       parts: [
         { say: 'I look at it in feet. '.repeat(9) },
         { wait: 'steered' },
-        { call: 'read', arguments: { path: 'note.txt' } },
+        { call: 'bash', arguments: { command: 'sleep 0.2; cat note.txt' } },
       ],
     },
     { parts: [{ say: 'Two metres, then.' }] },
@@ -67,6 +67,10 @@ test('an answer that streams and writes a file, then is steered, stopped, and re
   await see('Stopped.');
   await see('Two metres, then.');
   await page.getByRole('region', { name: 'write' }).getByText('+second').waitFor();
+  await page
+    .getByRole('region', { name: 'bash' })
+    .getByText(/^\d+\.\d s$/)
+    .waitFor();
   assert.deepEqual(bench.faults, []);
 });
 

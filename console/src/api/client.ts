@@ -4,6 +4,7 @@ import type {
   ConnectionTest,
   CustomProvider,
   EnabledModels,
+  EntryTime,
   FolderListing,
   KeyProvider,
   Models,
@@ -109,6 +110,12 @@ export const api = {
     request<{ entry: { parentId: string | null } }>('GET', `${session(id)}/entries/${part(entry)}`).then(
       (answer) => answer.entry,
     ),
+  /** When entries after that one were written down. */
+  times: (id: string, after: string, limit: number) =>
+    request<{ entries: EntryTime[] }>(
+      'GET',
+      `${session(id)}/entries?previewChars=1&limit=${limit}&after=${part(after)}`,
+    ).then((answer) => answer.entries),
   thinking: (id: string, entry: string, blockIndex: number) =>
     request<{ thinking: string }>(
       'GET',

@@ -1,7 +1,7 @@
 // One session: its transcript, its agent, and what is asked of both.
 import { api, words } from '../api/client';
 import { stream } from '../api/stream';
-import type { AgentEvent, AgentState, Message, Question } from '../api/types';
+import type { AgentEvent, AgentState, Message, Question, SessionContext } from '../api/types';
 import { Branches, endOf, type Place } from './branches.svelte';
 import { t } from './preferences.svelte';
 import { sessions } from './sessions.svelte';
@@ -62,7 +62,7 @@ export class Conversation {
   constructor(readonly id: string) {
     this.branches = new Branches(id);
     // What there is to read comes first: the agent takes longer to wake.
-    this.joined = this.readPage(false, 10).then(() => this.join());
+    this.joined = this.attempt(() => this.readNewest(false, 10)).then(() => this.join());
     void this.joined.then(() => this.read());
   }
 
@@ -100,13 +100,27 @@ export class Conversation {
     await this.readBranches();
   }
 
-  private readPage(isSettled: boolean, tail = 50): Promise<void> {
+  private readPage(isSettled: boolean): Promise<void> {
+    return this.attempt(async () => void this.readTimes(await this.readNewest(isSettled, 50)));
+  }
+
+  private async readNewest(isSettled: boolean, tail: number): Promise<SessionContext> {
     const { mark } = this.transcript;
-    return this.attempt(async () => {
-      const page = await api.context(this.id, { leafId: this.place, tail });
-      if (this.hasLeft) return;
-      if (this.transcript.takeNewest(page, mark, isSettled)) this.hasNewBranches = true;
-    });
+    const page = await api.context(this.id, { leafId: this.place, tail });
+    if (!this.hasLeft && this.transcript.takeNewest(page, mark, isSettled)) this.hasNewBranches = true;
+    return page;
+  }
+
+  /** How long tools took that ran before: each began when the reply that asked for it was written down. */
+  private async readTimes({ oldestEntryId, messages }: SessionContext): Promise<void> {
+    const untimed = this.transcript.takeUntimed();
+    if (!oldestEntryId || untimed.size === 0 || this.hasLeft) return;
+    // The page is complete without them.
+    const times = await api.times(this.id, oldestEntryId, messages.length + 50).catch(() => []);
+    for (const { id, timestamp } of times) {
+      const run = untimed.get(id);
+      if (run?.endedAt) run.milliseconds = run.endedAt - Date.parse(timestamp);
+    }
   }
 
   private async readBranches(): Promise<void> {
@@ -140,7 +154,9 @@ export class Conversation {
     if (!before) return Promise.resolve();
     this.readingOlder ??= this.attempt(async () => {
       const page = await api.context(this.id, { before, tail });
-      if (before === this.transcript.edge) this.transcript.takeOlder(page);
+      if (before !== this.transcript.edge) return;
+      this.transcript.takeOlder(page);
+      void this.readTimes(page);
     }).finally(() => (this.readingOlder = null));
     return this.readingOlder;
   }
