@@ -1,7 +1,9 @@
 // Which view the address names.
 let path = $state('');
 let entry = $state('');
+let moves = $state(0);
 function look(): void {
+  moves++;
   path = location.pathname;
   entry = decodeURIComponent(location.hash.slice(1));
 }
@@ -21,9 +23,12 @@ export const router = {
   get entry(): string {
     return entry;
   },
+  /** Rises whenever someone goes somewhere, also to where they are. */
+  get moves(): number {
+    return moves;
+  },
   go(to: string): void {
-    if (to === location.pathname + location.hash) return;
-    history.pushState(null, '', to);
+    if (to !== location.pathname + location.hash) history.pushState(null, '', to);
     look();
   },
 };

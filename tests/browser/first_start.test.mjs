@@ -28,7 +28,7 @@ test("a newcomer connects a server of one's own, finds a folder and gets an answ
   ]);
   await say('What shall I buy?');
   await see('Nothing but milk.');
-  await page.getByRole('region', { name: 'read' }).getByText('list.txt').waitFor();
+  await page.getByRole('group', { name: 'read' }).getByText('list.txt').waitFor();
   assert.match(JSON.stringify((await bench.requests()).at(-1).body.messages), /milk/);
   assert.deepEqual(bench.faults, []);
 });
