@@ -16,6 +16,12 @@ export const texts = {
     '與 corvid 的連線已中斷，會自動恢復。',
   ],
 
+  unreachable: [
+    'corvid cannot be reached. Is it running?',
+    '无法连接 corvid。它在运行吗？',
+    '無法連線到 corvid。它在執行嗎？',
+  ],
+
   startTitle: ['What shall we work on?', '我们要做什么？', '我們要做什麼？'],
   folder: ['Folder', '文件夹', '資料夾'],
   folderNeeded: ['Choose a folder first.', '请先选择文件夹。', '請先選擇資料夾。'],
@@ -39,6 +45,11 @@ export const texts = {
   queuedLater: ['Afterwards:', '稍后：', '稍後：'],
   takeBack: ['Take back', '收回', '收回'],
   attach: ['Add images', '添加图片', '加入圖片'],
+  noImage: [
+    '{0} is no PNG, JPEG, GIF or WebP image.',
+    '{0} 不是 PNG、JPEG、GIF 或 WebP 图片。',
+    '{0} 不是 PNG、JPEG、GIF 或 WebP 圖片。',
+  ],
   attached: ['Attached image', '已附图片', '已附圖片'],
 
   conversation: ['Conversation', '对话', '對話'],

@@ -1,4 +1,5 @@
 // Every request to the server, with its answer's type.
+import { t } from '../stores/preferences.svelte';
 import type {
   Backend,
   ConnectionTest,
@@ -53,6 +54,8 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
   const response = await fetch(path, {
     method,
     ...(body === undefined ? {} : { headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }),
+  }).catch(() => {
+    throw new Error(t('unreachable'));
   });
   const text = await response.text();
   let answer: unknown;
