@@ -1,6 +1,12 @@
 // Which view the address names.
-let path = $state(location.pathname);
-addEventListener('popstate', () => (path = location.pathname));
+let path = $state('');
+let entry = $state('');
+function look(): void {
+  path = location.pathname;
+  entry = decodeURIComponent(location.hash.slice(1));
+}
+look();
+addEventListener('popstate', look);
 
 export const router = {
   get path(): string {
@@ -11,18 +17,24 @@ export const router = {
     const match = /^\/sessions\/([^/]+)$/.exec(path);
     return match?.[1] ? decodeURIComponent(match[1]) : null;
   },
+  /** The entry of it to show; empty for the newest. */
+  get entry(): string {
+    return entry;
+  },
   go(to: string): void {
-    if (to === path) return;
+    if (to === location.pathname + location.hash) return;
     history.pushState(null, '', to);
-    path = location.pathname;
+    look();
   },
 };
 
-export const sessionPath = (id: string) => '/sessions/' + encodeURIComponent(id);
+const part = encodeURIComponent;
+export const sessionPath = (id: string, entry = '') => `/sessions/${part(id)}` + (entry && `#${part(entry)}`);
 
 /** For links: stays in the page, unless the person wants a new tab. */
 export function follow(event: MouseEvent): void {
   if (event.button !== 0 || event.ctrlKey || event.metaKey || event.shiftKey || event.altKey) return;
   event.preventDefault();
-  router.go((event.currentTarget as HTMLAnchorElement).pathname);
+  const { pathname, hash } = event.currentTarget as HTMLAnchorElement;
+  router.go(pathname + hash);
 }

@@ -123,6 +123,7 @@ export const texts = {
   showAll: ['Show all', '显示全部', '顯示全部'],
   showMore: ['{0} more', '另外 {0} 个', '另外 {0} 個'],
   showLess: ['Show less', '收起', '收起'],
+  oneLine: ['1 line', '1 行', '1 行'],
   lines: ['{0} lines', '{0} 行', '{0} 行'],
 
   noSessions: ['Your sessions will be listed here.', '你的会话会列在这里。', '你的工作階段會列在這裡。'],
@@ -176,6 +177,7 @@ export const texts = {
   addServer: ['Add a server', '添加服务器', '新增伺服器'],
   protocol: ['Protocol', '协议', '協定'],
   models: ['Models', '模型', '模型'],
+  details: ['Details', '详细信息', '詳細資訊'],
   shownName: ['Shown as', '显示名称', '顯示名稱'],
   contextWindow: ['Context window, in tokens', '上下文窗口（词元）', '上下文視窗（詞元）'],
   readsImages: ['Reads images', '可读取图片', '可讀取圖片'],

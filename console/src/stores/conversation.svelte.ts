@@ -51,7 +51,8 @@ export class Conversation {
   private readonly queuedImages = new Map<string, Image[]>();
   private growing: Message | null = null;
   private frame: number | null = null;
-  private isReadingOlder = false;
+  private readingOlder: Promise<void> | null = null;
+  private changing: Promise<unknown> = Promise.resolve();
   private hasNewBranches = true;
   /** How often the stream has told of these. */
   private readonly told = { runs: 0, queues: 0 };
@@ -134,15 +135,26 @@ export class Conversation {
     });
   }
 
-  async readOlder(): Promise<void> {
+  readOlder(tail = 200): Promise<void> {
     const before = this.transcript.edge;
-    if (!before || this.isReadingOlder) return;
-    this.isReadingOlder = true;
-    await this.attempt(async () => {
-      const page = await api.context(this.id, { before, tail: 200 });
+    if (!before) return Promise.resolve();
+    this.readingOlder ??= this.attempt(async () => {
+      const page = await api.context(this.id, { before, tail });
       if (before === this.transcript.edge) this.transcript.takeOlder(page);
-    });
-    this.isReadingOlder = false;
+    }).finally(() => (this.readingOlder = null));
+    return this.readingOlder;
+  }
+
+  /** Reads as far back as an entry, and returns its place. One of another branch is shown at the end of that. */
+  async find(entry: string): Promise<number> {
+    const place = () => this.transcript.entries.findIndex(({ id }) => id === entry);
+    await this.joined;
+    for (let edge; place() < 0 && this.transcript.edge !== edge && !this.hasLeft;) {
+      edge = this.transcript.edge;
+      await this.readOlder(1000);
+    }
+    if (place() < 0 && !this.hasLeft) await this.goTo(entry);
+    return place();
   }
 
   private async readState(): Promise<void> {
@@ -301,6 +313,7 @@ export class Conversation {
       this.sending = [...this.sending, draft];
     }
     try {
+      await this.changing;
       if (place !== null) {
         await this.command('navigate_tree', { targetId: place });
         this.hasNewBranches = true;
@@ -342,8 +355,11 @@ export class Conversation {
     return { text: texts.join('\n\n'), images };
   }
 
+  /** The next message waits for it: it is meant for the model and the tools that were chosen before. */
   async change(type: string, members: object): Promise<void> {
-    await this.command(type, members);
+    const change = this.command(type, members);
+    this.changing = Promise.allSettled([this.changing, change]);
+    await change;
     await this.readState();
   }
 
