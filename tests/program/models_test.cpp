@@ -14,8 +14,10 @@ Reply serve(const RecordedRequest& request) {
   const std::string sent(request.header("Authorization"));
   if (sent != std::string("Bearer ") + key) return {.status = 401, .steps = {"Wrong: " + sent}};
   if (target == "/v1/models")
-    return {
-        .steps = {R"({"data": [{"id": "one"}, {"id": "one"}, {"id": "text-embedding"}, {"id": "two"}]})"}};
+    return {.steps = {R"({"data": [{"id": "one"}, {"id": "one"}, {"id": "text-embedding"}], )"
+                      R"("has_more": true, "last_id": "text-embedding"})"}};
+  if (target == "/v1/models?after_id=text-embedding")
+    return {.steps = {R"({"data": [{"id": "two"}], "has_more": false})"}};
   if (target == "/v1/chat/completions") return {.steps = {"OK"}};
   return {.status = 404};
 }

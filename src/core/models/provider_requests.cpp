@@ -70,6 +70,10 @@ bool lists_models(const Json& answer) {
   });
 }
 
+/// Where a list is looked for first: where the usual protocol has it, or right below the address. When
+/// nothing is there, the other place follows.
+enum class ListingPlace { below_v1, below_address };
+
 struct ListingAddresses {
   std::string first, second;
 };
@@ -111,28 +115,66 @@ Question session_question(const ProviderConnection& connection, std::string_view
   return {openai::completions_url(connection.base_url), chat_question(model)};
 }
 
-}  // namespace
+Result<Answer> get(std::string url, const ProviderConnection& connection, const CancelToken& cancel) {
+  return ask({.url = std::move(url),
+              .connect_timeout = std::chrono::seconds(10),
+              .request_timeout = std::chrono::seconds(20),
+              .total_timeout = std::chrono::seconds(30)},
+             connection, cancel);
+}
 
-Result<ModelListing> fetch_model_listing(const ProviderConnection& connection, ListingPlace place,
-                                         const CancelToken& cancel) {
-  const auto get = [&](std::string url) {
-    return ask({.url = std::move(url),
-                .connect_timeout = std::chrono::seconds(10),
-                .request_timeout = std::chrono::seconds(20),
-                .total_timeout = std::chrono::seconds(30)},
-               connection, cancel);
-  };
-  const ListingAddresses addresses = listing_addresses(connection.base_url, place);
-  Answer answer = TRY(get(addresses.first));
-  if (answer.status == 404)
-    if (auto other = get(addresses.second); other && other->ok()) answer = *std::move(other);
+Result<Json> read_listing(const Answer& answer) {
   if (!answer.ok())
     return fail("Upstream returned HTTP {} {}: {}", answer.status, http::status_reason(answer.status),
                 first_bytes(answer.text, 500));
   auto listing = parse_json(answer.text);
   if (!listing) return fail("Upstream model list was not valid JSON");
-  if (!lists_models(*listing)) return fail("No models found in the upstream response");
-  return ModelListing{*std::move(listing), std::move(answer.url)};
+  return *std::move(listing);
+}
+
+Result<ModelListing> find_listing(const ProviderConnection& connection, ListingPlace place,
+                                  const CancelToken& cancel) {
+  const ListingAddresses addresses = listing_addresses(connection.base_url, place);
+  Answer answer = TRY(get(addresses.first, connection, cancel));
+  if (answer.status == 404)
+    if (auto other = get(addresses.second, connection, cancel); other && other->ok())
+      answer = *std::move(other);
+  Json listing = TRY(read_listing(answer));
+  return ModelListing{std::move(listing), std::move(answer.url)};
+}
+
+/// Asks for the page after this one; empty when it is the last.
+std::string next_page_query(const Json& page) {
+  if (const auto token = string_member(page, "nextPageToken"); token && !token->empty())
+    return "?pageToken=" + percent_encode(*token);
+  const Json* more = find_member(page, "has_more");
+  const auto last = string_member(page, "last_id");
+  return more && *more == Json(true) && last ? "?after_id=" + percent_encode(*last) : "";
+}
+
+}  // namespace
+
+Result<ModelListing> fetch_model_listing(const ProviderConnection& connection, const CancelToken& cancel) {
+  ModelListing listing = TRY(find_listing(connection, ListingPlace::below_v1, cancel));
+  if (!lists_models(listing.answer)) return fail("No models found in the upstream response");
+  return listing;
+}
+
+Result<std::vector<DiscoveredModel>> fetch_provider_models(const ProviderConnection& connection,
+                                                           const CancelToken& cancel) {
+  constexpr int most_pages = 50;  // for services that never come to an end
+  ModelListing listing = TRY(find_listing(connection, ListingPlace::below_address, cancel));
+  std::vector<DiscoveredModel> models = parse_model_listing(connection.api, listing.answer);
+  if (models.empty()) return fail("{} listed no models", listing.endpoint);
+  for (int page = 1; page < most_pages; ++page) {
+    const std::string query = next_page_query(listing.answer);
+    if (query.empty()) break;
+    const Answer answer = TRY(get(listing.endpoint + query, connection, cancel));
+    listing.answer = TRY(read_listing(answer));
+    for (DiscoveredModel& model : parse_model_listing(connection.api, listing.answer))
+      models.push_back(std::move(model));
+  }
+  return models;
 }
 
 Result<ConnectionTest> test_model(const ProviderConnection& connection, std::string_view model,

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "base/cancel.h"
-#include "core/models/registry.h"
+#include "core/models/stored_lists.h"
 
 namespace corvid {
 
@@ -12,12 +12,11 @@ struct ModelListing {
   Json answer;  // as it came
   std::string endpoint;
 };
-/// Where a provider's list is looked for first: where the usual protocol has it, or right below the
-/// address. When nothing is there, the other place follows.
-enum class ListingPlace { below_v1, below_address };
-/// Takes a minute at most. Fails in a sentence when there is no list of models.
-Result<ModelListing> fetch_model_listing(const ProviderConnection& connection, ListingPlace place,
-                                         const CancelToken& cancel);
+/// Fails in a sentence when there is no list of models at the address. Takes a minute at most.
+Result<ModelListing> fetch_model_listing(const ProviderConnection& connection, const CancelToken& cancel);
+/// All models that a provider lists, on however many pages.
+Result<std::vector<DiscoveredModel>> fetch_provider_models(const ProviderConnection& connection,
+                                                           const CancelToken& cancel);
 
 struct ConnectionTest {
   bool ok = false;

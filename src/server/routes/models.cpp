@@ -218,9 +218,7 @@ Result<Refreshed> refresh_from_provider(AppState& state, const std::string& prov
                                         const CancelToken& cancel) {
   const auto connection = provider_connection(state.paths, provider);
   if (!connection) return fail("no credential or model endpoint for this provider");
-  const ModelListing listing = TRY(fetch_model_listing(*connection, ListingPlace::below_address, cancel));
-  const auto models = parse_model_listing(connection->api, listing.answer);
-  if (models.empty()) return fail("{} listed no models", listing.endpoint);
+  const auto models = TRY(fetch_provider_models(*connection, cancel));
   const auto changed = store_discovered_models(state.paths, provider, *connection, models);
   if (!changed) {
     log_warn("corvid::routes::models", "storing the provider's models failed",
@@ -342,7 +340,7 @@ http::Response discover_provider_models(AppState&, http::Request& request) {
   if (!body.provider_name) return json_error_response(400, "providerName is required");
   if (string_member(body.provider, "baseUrl").value_or("").empty())
     return json_error_response(400, "Base URL is required");
-  auto listing = fetch_model_listing(trial_connection(body.provider), ListingPlace::below_v1, request.gone);
+  auto listing = fetch_model_listing(trial_connection(body.provider), request.gone);
   if (!listing) return json_error_response(502, listing.error().message);
   return json_response({{"listing", std::move(listing->answer)}, {"endpoint", listing->endpoint}});
 }
