@@ -24,6 +24,7 @@ POST /script     the next answer, or a list of them:
 POST /open/NAME  lets an answer go on that waits
 POST /faults     from now on takes conversations that a real service would refuse
 GET /requests    what models were asked so far
+GET .../models   the models "a-model" and "b-model"
 )";
 
 Reply json_reply(const Json& json) {
@@ -51,6 +52,8 @@ class Controls {
       find_gate(std::string(target.substr(6))).open();
       return json_reply("opened");
     }
+    if (target.ends_with("/models"))
+      return json_reply({{"data", JsonArray{Json{{"id", "a-model"}}, Json{{"id", "b-model"}}}}});
     if (request.method != "POST") return {.steps = {std::string(help)}};
     JsonObject headers;
     for (const std::string& line : request.header_lines)

@@ -16,6 +16,12 @@ export const texts = {
     '與 corvid 的連線已中斷，會自動恢復。',
   ],
 
+  unreachable: [
+    'corvid cannot be reached. Is it running?',
+    '无法连接 corvid。它在运行吗？',
+    '無法連線到 corvid。它在執行嗎？',
+  ],
+
   startTitle: ['What shall we work on?', '我们要做什么？', '我們要做什麼？'],
   folder: ['Folder', '文件夹', '資料夾'],
   folderNeeded: ['Choose a folder first.', '请先选择文件夹。', '請先選擇資料夾。'],
@@ -39,6 +45,11 @@ export const texts = {
   queuedLater: ['Afterwards:', '稍后：', '稍後：'],
   takeBack: ['Take back', '收回', '收回'],
   attach: ['Add images', '添加图片', '加入圖片'],
+  noImage: [
+    '{0} is no PNG, JPEG, GIF or WebP image.',
+    '{0} 不是 PNG、JPEG、GIF 或 WebP 图片。',
+    '{0} 不是 PNG、JPEG、GIF 或 WebP 圖片。',
+  ],
   attached: ['Attached image', '已附图片', '已附圖片'],
 
   conversation: ['Conversation', '对话', '對話'],
@@ -123,6 +134,7 @@ export const texts = {
   showAll: ['Show all', '显示全部', '顯示全部'],
   showMore: ['{0} more', '另外 {0} 个', '另外 {0} 個'],
   showLess: ['Show less', '收起', '收起'],
+  oneLine: ['1 line', '1 行', '1 行'],
   lines: ['{0} lines', '{0} 行', '{0} 行'],
 
   noSessions: ['Your sessions will be listed here.', '你的会话会列在这里。', '你的工作階段會列在這裡。'],
@@ -176,6 +188,7 @@ export const texts = {
   addServer: ['Add a server', '添加服务器', '新增伺服器'],
   protocol: ['Protocol', '协议', '協定'],
   models: ['Models', '模型', '模型'],
+  details: ['Details', '详细信息', '詳細資訊'],
   shownName: ['Shown as', '显示名称', '顯示名稱'],
   contextWindow: ['Context window, in tokens', '上下文窗口（词元）', '上下文視窗（詞元）'],
   readsImages: ['Reads images', '可读取图片', '可讀取圖片'],

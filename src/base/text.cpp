@@ -176,6 +176,19 @@ std::string_view trim_end(std::string_view text) {
   return text;
 }
 
+std::string collapse_whitespace(std::string_view text) {
+  std::string collapsed;
+  for (std::string_view rest = trim(text); !rest.empty();) {
+    const Sequence next = read_sequence(rest);
+    if (!next.valid || !is_space(next.character))
+      collapsed += rest.substr(0, next.length);
+    else if (!collapsed.ends_with(' '))
+      collapsed += ' ';
+    rest.remove_prefix(next.length);
+  }
+  return collapsed;
+}
+
 std::string to_lower(std::string_view text) {
   if (is_ascii(text)) return to_lower_ascii(text);
   std::string result;

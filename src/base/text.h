@@ -32,6 +32,8 @@ std::string_view last_bytes(std::string_view text, size_t size);
 /// Without Unicode white space at both ends.
 std::string_view trim(std::string_view text);
 std::string_view trim_end(std::string_view text);
+/// Trimmed, with a single blank for all white space between two words.
+std::string collapse_whitespace(std::string_view text);
 /// Full Unicode mapping, without a language's own rules.
 std::string to_lower(std::string_view text);
 /// Unicode normal forms: characters taken apart, and composed with look-alikes made the same.

@@ -1,8 +1,12 @@
 #include "core/one_shot.h"
 
 #include "ai/providers/http_provider.h"
+#include "base/ids.h"
+#include "base/text.h"
 #include "base/time.h"
 #include "core/models/registry.h"
+#include "http/url.h"
+#include "http/wire.h"
 
 namespace corvid {
 namespace {
@@ -12,6 +16,34 @@ std::unique_ptr<ModelProvider> provider_of(Model& model) {
   // Most services understand chat completions beside their own protocol.
   model.api = model_api::openai_completions;
   return new_http_provider(model.api, {.name = model.provider});
+}
+
+// One service wants to know which requests belong together. Ours stand alone.
+http::Headers own_headers(const Model& model) {
+  const std::string provider = to_lower_ascii(trim(model.provider));
+  const auto url = http::parse_url(model.base_url);
+  const bool wanted = provider == "opencode" || provider == "opencode-go" ||
+                      (url && (url->host == "opencode.ai" || url->host.ends_with(".opencode.ai")));
+  return wanted ? http::Headers{{"x-opencode-session", random_uuid()}} : http::Headers();
+}
+
+// Providers word their errors for the log of an agent's run.
+std::string reword(std::string_view error) {
+  constexpr std::pair<std::string_view, const char*> causes[] = {
+      {"http error: http transport error: ", "request failed"},
+      {"failed to encode request: ", "request failed"},
+      {"failed to serialize request body: ", "request failed"},
+      {"sse error: error reading sse body: ", "stream failed"},
+  };
+  for (const auto& [prefix, what] : causes)
+    if (skip_prefix(error, prefix)) return fmt::format("{}: {}", what, error);
+  std::string_view rest = error;
+  const bool has_status = skip_prefix(rest, "http error ");
+  const size_t colon = rest.find(": ");
+  const auto status = parse_unsigned(rest.substr(0, colon));
+  if (!has_status || !status || colon == rest.npos) return std::string(error);
+  return fmt::format("provider HTTP {} {}: {}", *status, http::status_reason(static_cast<int>(*status)),
+                     first_chars(rest.substr(colon + 2), 2000));
 }
 
 }  // namespace
@@ -25,7 +57,8 @@ Result<OneShotAnswer> ask_model(const AgentPaths& paths, Model model, const OneS
       provider->stream(model,
                        {.system_prompt = SharedText(question.system_prompt),
                         .messages = {std::make_shared<const AgentMessage>(message)}},
-                       {.max_tokens = question.max_tokens + (model.reasoning ? room_for_thinking : 0),
+                       {.headers = own_headers(model),
+                        .max_tokens = question.max_tokens + (model.reasoning ? room_for_thinking : 0),
                         .api_key = model_api_key(paths, model.provider, model.id),
                         .cancel = cancel,
                         .cache_retention = CacheRetention::none});
@@ -33,7 +66,7 @@ Result<OneShotAnswer> ask_model(const AgentPaths& paths, Model model, const OneS
   if (!reply) return fail("{}", unfinished_stream_error);
   if (reply->stop_reason == StopReason::aborted) return fail_cancelled();
   if (reply->stop_reason == StopReason::error)
-    return fail("{}", reply->error_message.value_or("The model gave no answer"));
+    return fail("{}", reword(reply->error_message.value_or("The model gave no answer")));
   return OneShotAnswer{join_text_parts(reply->content, ""), reply->usage};
 }
 

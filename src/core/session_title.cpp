@@ -115,21 +115,6 @@ std::string_view without_quotes(std::string_view line) {
   return line;
 }
 
-std::string join_words(std::string_view text) {
-  std::string joined;
-  for (text = trim(text); !text.empty();) {
-    const std::string_view next = first_chars(text, 1);
-    text.remove_prefix(next.size());
-    if (!trim(next).empty()) {
-      joined += next;
-    } else {
-      joined += ' ';
-      text = trim(text);
-    }
-  }
-  return joined;
-}
-
 std::string_view without_full_stops(std::string_view text) {
   for (;;) {
     const size_t size = text.size();
@@ -186,7 +171,7 @@ Result<std::string> clean_session_title(std::string_view reply) {
   const std::string text = title_member_or_all(without_fence(trim(reply)));
   std::string_view line = std::string_view(text).substr(0, text.find('\n'));
   if (line.ends_with('\r')) line.remove_suffix(1);
-  const std::string words = join_words(without_quotes(without_label(line)));
+  const std::string words = collapse_whitespace(without_quotes(without_label(line)));
   const std::string_view title = without_full_stops(words);
   if (!says_something(title)) return fail("The model did not return a usable session title");
   return std::string(trim(first_chars(title, 80)));

@@ -34,6 +34,16 @@ void Headers::remove(std::string_view name) {
   std::erase_if(items_, [&](const Item& item) { return equals_ignoring_ascii_case(item.first, name); });
 }
 
+std::string hide_credentials(std::string text, const Headers& headers) {
+  for (const char* name : {"Authorization", "X-Api-Key", "X-Goog-Api-Key", "Cf-Aig-Authorization"}) {
+    std::string_view key = trim(headers.get(name));
+    if (const size_t scheme = key.find(' '); scheme != key.npos) key = trim(key.substr(scheme));
+    // Short ones are no secrets but words such as "none".
+    if (key.size() >= 8) text = replace_all(std::move(text), key, "***");
+  }
+  return text;
+}
+
 Response text_response(int status, std::string text) {
   return {status, {{"Content-Type", "text/plain; charset=utf-8"}}, std::move(text)};
 }

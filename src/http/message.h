@@ -49,6 +49,9 @@ class Headers {
   std::vector<Item> items_;
 };
 
+/// The text without the keys that a request's headers carry: services repeat those they refuse.
+std::string hide_credentials(std::string text, const Headers& headers);
+
 /// A request as a handler sees it.
 struct Request {
   std::string method;

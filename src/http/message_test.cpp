@@ -16,5 +16,10 @@ TEST(Headers, CompareNamesWithoutCaseAndKeepTheirOrder) {
   EXPECT_THAT(headers, testing::ElementsAre(testing::Pair("Accept", "c"), testing::Pair("X-Two", "2")));
 }
 
+TEST(Headers, HideTheirKeysInWhatServicesRepeat) {
+  const Headers headers{{"authorization", "Bearer top-secret"}, {"X-Api-Key", "none"}};
+  EXPECT_EQ(hide_credentials("none: top-secret, Bearer top-secret", headers), "none: ***, Bearer ***");
+}
+
 }  // namespace
 }  // namespace corvid::http

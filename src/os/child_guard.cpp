@@ -53,11 +53,9 @@ Descriptor start_guard() {
   return std::move(pipe->writer);
 }
 
-void tell(const Message& message) {
-  if (!guarding) return;
-  static const Descriptor& pipe = *new Descriptor(start_guard());  // open until the very end
-  if (pipe) [[maybe_unused]]
-    const auto size = TEMP_FAILURE_RETRY(::write(pipe.get(), &message, sizeof message));
+void tell(int pipe, const Message& message) {
+  if (pipe >= 0) [[maybe_unused]]
+    const auto size = TEMP_FAILURE_RETRY(::write(pipe, &message, sizeof message));
 }
 
 }  // namespace
@@ -67,12 +65,18 @@ void guard_children(int argument_count, char** arguments) {
   guarding = true;
 }
 
-void tell_guard_of_start(pid_t child) {
-  tell({child, true});
+int pipe_to_guard() {
+  if (!guarding) return -1;
+  static const Descriptor& pipe = *new Descriptor(start_guard());  // open until the very end
+  return pipe.get();
+}
+
+void tell_guard_of_start(int pipe) {
+  tell(pipe, {::getpid(), true});
 }
 
 void tell_guard_of_end(pid_t child) {
-  tell({child, false});
+  tell(pipe_to_guard(), {child, false});
 }
 
 }  // namespace corvid

@@ -9,8 +9,11 @@ namespace corvid {
 /// Call it first in `main`. In the guard it never returns; anywhere else it makes children be guarded.
 void guard_children(int argument_count, char** arguments);
 
-/// For whoever starts and reaps children.
-void tell_guard_of_start(pid_t child);
+/// Starts the guard if none runs yet. Less than 0 when there is none.
+int pipe_to_guard();
+/// For a new process, before it becomes its program: were its parent to tell, both could be killed first.
+void tell_guard_of_start(int pipe);
+/// For whoever reaps a child.
 void tell_guard_of_end(pid_t child);
 
 }  // namespace corvid

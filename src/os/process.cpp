@@ -134,7 +134,6 @@ Result<> ChildProcess::Impl::start(const ProcessCommand& command) {
     streams.input = std::move(pipe.reader);
   }
   pid_ = TRY(spawn(command, std::move(streams)));
-  tell_guard_of_start(pid_);
   if (options_.timeout) until_ = Clock::now() + *options_.timeout;
   process_ = open_process(pid_);
   if (!process_) return fail_system();

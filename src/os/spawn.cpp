@@ -10,6 +10,7 @@
 
 #include "base/guarded.h"
 #include "base/queue.h"
+#include "os/child_guard.h"
 #include "os/error.h"
 #include "os/path.h"
 
@@ -24,6 +25,7 @@ struct Start {
   Descriptor directory;
   StandardStreams streams;
   bool detached = false;
+  int guard = -1;
   pid_t parent = getpid();
   Pipe failure;  // takes the error number; closes by itself when the program runs
 };
@@ -70,6 +72,7 @@ void reset_signals() {
   if (!start.detached) {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     if (getppid() != start.parent) _exit(127);  // it died before we asked for the signal
+    tell_guard_of_start(start.guard);
   }
   reset_signals();
   const bool ready = dup2(start.streams.input.get(), STDIN_FILENO) >= 0 &&
@@ -184,6 +187,7 @@ Result<pid_t> start_program(const ProcessCommand& command, Start start) {
   int error = 0;
   const bool failed = TEMP_FAILURE_RETRY(read(start.failure.reader.get(), &error, sizeof error)) > 0;
   if (!failed) return pid;
+  if (!start.detached) tell_guard_of_end(pid);
   waitpid(pid, nullptr, 0);
   return fail_start(command.program, error);
 }
@@ -198,6 +202,7 @@ Result<Pipe> open_pipe() {
 
 Result<pid_t> spawn(const ProcessCommand& command, StandardStreams streams) {
   Start start;
+  start.guard = pipe_to_guard();
   start.streams = std::move(streams);
   return start_program(command, std::move(start));
 }

@@ -36,16 +36,30 @@ AgentAnswer set_backend(AppState& state, const std::string& session_id, const Js
   return success(JsonObject{{"backend", enum_text(*kind)}});
 }
 
-using RunCommand = std::function<Result<Json>(const Json& command)>;
+// Who works on a session: one of the two.
+struct Worker {
+  AgentSessionRegistry::Session agent = nullptr;
+  RpcPool::Session engine = nullptr;
+};
 
-// Opens the session for whoever works on it, and answers the way to them.
-Result<RunCommand> open_session(AppState& state, const std::string& session_id, AgentBackendKind kind) {
-  if (kind == AgentBackendKind::rpc) {
-    const auto engine = TRY(state.engines->open(session_id));
-    return [engine](const Json& command) { return run_engine_command(*engine, command); };
+// A switch may come between the look at who has the session and its opening. So whoever opens it looks at the
+// file once more before anything starts there, as the pool does for engines: two writers would tear the
+// conversation apart.
+Result<Worker> open_session(AppState& state, const std::string& session_id) {
+  while (true) {
+    if (session_backend_kind(state, session_id) == AgentBackendKind::rpc) {
+      const auto engine = state.engines->open(session_id);
+      if (engine) return Worker{.engine = *engine};
+      if (session_backend_kind(state, session_id) == AgentBackendKind::rpc)
+        return std::unexpected(engine.error());
+    } else {
+      const auto agent = TRY(state.agents->open(session_id));
+      const SessionPlace& place = agent->place();
+      if (agent->running_backend() || recorded_session_backend(place.file) == AgentBackendKind::quick)
+        return Worker{.agent = agent};
+      state.agents->remove(place.id);
+    }
   }
-  const auto session = TRY(state.agents->open(session_id));
-  return [session](const Json& command) { return run_agent_command(*session, command); };
 }
 
 }  // namespace
@@ -53,23 +67,20 @@ Result<RunCommand> open_session(AppState& state, const std::string& session_id, 
 AgentAnswer handle_agent_command(AppState& state, const std::string& session_id, const Json& command) {
   const auto type = string_member(command, "type");
   if (type == "set_backend") return set_backend(state, session_id, command);
-  const AgentBackendKind kind = session_backend_kind(state, session_id);
   if (type == "reload") state.agents->remove(session_id);
-  const auto run_command = open_session(state, session_id, kind);
-  if (!run_command)
-    return refusal(run_command.error().kind == ErrorKind::not_found ? 404 : 500, run_command.error().message);
-  auto data = (*run_command)(command);
+  const auto worker = open_session(state, session_id);
+  if (!worker)
+    return refusal(worker.error().kind == ErrorKind::not_found ? 404 : 500, worker.error().message);
+  const auto& [agent, engine] = *worker;
+  auto data = engine ? run_engine_command(*engine, command) : run_agent_command(*agent, command);
   if (!data) return refusal(500, data.error().message);
+  const auto kind = engine ? AgentBackendKind::rpc : AgentBackendKind::quick;
   return success(type == "get_state" ? add_backend(*std::move(data), kind) : *std::move(data));
 }
 
 Result<> wake_agent(AppState& state, const std::string& session_id) {
-  if (session_backend_kind(state, session_id) == AgentBackendKind::rpc) {
-    TRY(state.engines->open(session_id));
-  } else {
-    const auto session = TRY(state.agents->open(session_id));
-    TRY(session->backend());
-  }
+  const Worker worker = TRY(open_session(state, session_id));
+  if (worker.agent) TRY(worker.agent->backend());
   return {};
 }
 

@@ -35,14 +35,14 @@ std::optional<Json> live_session_state(const AppState& state, const std::string&
   return std::nullopt;
 }
 
-Result<std::optional<std::string>> fork_live_session(const AppState& state, const std::string& id,
-                                                     const std::optional<std::string>& entry_id) {
+Result<std::optional<SessionPlace>> fork_live_session(const AppState& state, const std::string& id,
+                                                      const std::optional<std::string>& entry_id) {
   const auto engine = ready_engine(state, id);
   if (!engine) return std::nullopt;
   const bool at_entry = entry_id && !entry_id->empty();
   TRY(run_engine_command(
       *engine, at_entry ? Json{{"type", "fork"}, {"entryId", *entry_id}} : Json{{"type", "clone"}}));
-  return engine->place().file;
+  return engine->place();
 }
 
 void end_live_session(AppState& state, const std::string& id) {

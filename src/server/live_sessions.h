@@ -16,9 +16,9 @@ std::optional<Json> live_session_state(const AppState& state, const std::string&
                                        SystemPrompt system_prompt);
 
 /// Has an engine that works on the session copy it up to an entry, or all of it, and go on in the copy.
-/// Answers its file; nothing when no engine works there.
-Result<std::optional<std::string>> fork_live_session(const AppState& state, const std::string& id,
-                                                     const std::optional<std::string>& entry_id);
+/// Answers where that is, though its file may come later; nothing when no engine works there.
+Result<std::optional<SessionPlace>> fork_live_session(const AppState& state, const std::string& id,
+                                                      const std::optional<std::string>& entry_id);
 
 /// Ends a session's agent, if it has one. Returns when nothing writes to the session's file any more.
 void end_live_session(AppState& state, const std::string& id);

@@ -25,9 +25,7 @@ test('what an extension of the engine asks is answered on the page, also after a
 
   await page.goto(bench.url + 'settings');
   await page.getByLabel('New sessions run in').selectOption('the external nimbo program');
-  await page.goto(bench.url);
-  await page.getByLabel('Folder').fill(bench.project);
-  await bench.say('Clean up.');
+  await bench.begin('Clean up.');
   await see('Delete it?');
   await page.reload();
   await page.getByRole('form', { name: 'Delete it?' }).getByRole('button', { name: 'Yes' }).click();

@@ -1,22 +1,19 @@
 // A person's way through the console, in a real browser, against the real program and a scripted model.
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openWorkbench } from './workbench.mjs';
 
-test('a folder, a prompt, a tool, a stop, a restart and a reload', async (t) => {
+test('an answer that streams and writes a file, then is steered, stopped, and read again', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);
-  const { page, project, faults, ask, see, say } = bench;
+  const { page, ask, see, say } = bench;
 
-  await page.goto(bench.url);
-  await page.getByLabel('Folder').fill(project);
-  const live = '<img src=x onerror="throw Error(1)">';
   await ask('/script', [
     {
       parts: [
-        { say: `A **note** with this text in it: ${live}, and more` },
+        { say: 'A **note** with two lines' },
         { wait: 'half' },
         { more: ' follows.' },
         { call: 'write', arguments: { path: 'note.txt', content: 'first\nsecond\n' } },
@@ -24,15 +21,39 @@ test('a folder, a prompt, a tool, a stop, a restart and a reload', async (t) => 
     },
     { parts: [{ say: 'It is written.' }] },
   ]);
-  await say(`Write a note ${live}`);
-  // Text shows while it streams, and as text. Only a long piece leaves before the next one comes.
-  await page.getByLabel('Agent').locator('strong', { hasText: 'note' }).waitFor();
-  await page.getByLabel('Agent').getByText(live).waitFor();
+  await bench.begin('Write a note');
+  await page.getByRole('article', { name: 'Agent' }).locator('strong', { hasText: 'note' }).waitFor();
   await ask('/open/half');
-  await see('+second');
+  await page.getByRole('group', { name: 'write' }).getByText('+second').waitFor();
   await see('It is written.');
-  assert.equal(readFileSync(join(project, 'note.txt'), 'utf8'), 'first\nsecond\n');
-  assert.equal(await page.locator('img').count(), 0);
+  assert.equal(readFileSync(join(bench.project, 'note.txt'), 'utf8'), 'first\nsecond\n');
+
+  await ask('/script', [
+    {
+      parts: [
+        { say: 'I look at it in feet. '.repeat(9) },
+        { wait: 'steered' },
+        { call: 'bash', arguments: { command: 'sleep 0.2; cat note.txt' } },
+      ],
+    },
+    { parts: [{ say: 'Two metres, then.' }] },
+  ]);
+  await say('How long is it?');
+  await see('I look at it in feet.');
+  const tab = await page.context().newPage();
+  await tab.goto(page.url());
+  await tab.getByText('I look at it in feet.').waitFor();
+  await page.setViewportSize({ width: 390, height: 844 });
+  await say('Use metres' + ', as we always do'.repeat(9));
+  await page.getByRole('group', { name: 'Waiting to be read' }).getByText('Use metres').waitFor();
+  const { x, width } = await page.getByRole('button', { name: 'Take back' }).boundingBox();
+  assert(x + width < 390, 'A long message leaves the buttons in sight, also on a phone');
+  await ask('/open/steered');
+  for (const each of [page, tab]) {
+    await each.getByText('Two metres, then.').waitFor();
+    await each.getByRole('article', { name: 'You' }).getByText('Use metres').waitFor();
+  }
+  assert.match(JSON.stringify((await bench.requests()).at(-1).body.messages.at(-1)), /Use metres/);
 
   await ask('/script', { parts: [{ say: 'This takes long. '.repeat(9) }, { silence: true }] });
   await say('Go on');
@@ -42,32 +63,106 @@ test('a folder, a prompt, a tool, a stop, a restart and a reload', async (t) => 
   await page.keyboard.press('Escape');
   await see('Stopped.');
 
-  await bench.stop();
-  await see('The connection to corvid is lost.');
-  await bench.restart();
-  await page.getByText('The connection to corvid is lost.').waitFor({ state: 'detached' });
-  await ask('/script', { parts: [{ say: 'Here I am.' }] });
-  await say('Are you back?');
-  await see('Here I am.');
-
   await page.reload();
-  await see('It is written.');
-  await see('Here I am.');
-  assert.deepEqual(faults, []);
+  await see('Stopped.');
+  await see('Two metres, then.');
+  await page.getByRole('group', { name: 'write' }).getByText('+second').waitFor();
+  await page
+    .getByRole('group', { name: 'bash' })
+    .getByText(/^\d+\.\d s$/)
+    .waitFor();
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a session gets another model and a name, is copied, and found by its words', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, see, say, press } = bench;
+  const sessions = page.getByRole('navigation', { name: 'Sessions' });
+
+  await bench.answer('The wren is small.');
+  await bench.begin('Name a bird');
+  await see('The wren is small.');
+  await page.getByLabel('Model').selectOption('b-model');
+  await bench.answer('The crane is tall.');
+  await say('Another one');
+  await see('The crane is tall.');
+  const asked = await bench.requests();
+  assert.deepEqual(
+    asked.map(({ body }) => body.model),
+    ['a-model', 'b-model'],
+  );
+
+  await press('Actions');
+  await press('Rename');
+  await page.getByRole('textbox', { name: 'Rename' }).fill('Birds');
+  await page.getByRole('textbox', { name: 'Rename' }).press('Enter');
+  await sessions.getByRole('link', { name: 'Birds', exact: true }).waitFor();
+
+  const original = page.url();
+  await press('Actions');
+  await press('Fork');
+  await page.waitForURL((url) => url.href !== original);
+  await see('The crane is tall.');
+  await bench.answer('The heron is grey.');
+  await say('One more');
+  await see('The heron is grey.');
+
+  const search = page.getByRole('searchbox', { name: 'Search' });
+  await search.fill('wren');
+  await sessions.locator('mark', { hasText: 'wren' }).nth(1).waitFor();
+  await page.goto(original);
+  await see('The crane is tall.');
+  assert.equal(await page.getByText('The heron is grey.').count(), 0);
+  await search.fill('heron');
+  await sessions.getByRole('link', { name: 'The heron is grey.' }).click();
+  await page.getByRole('article', { name: 'Agent' }).getByText('The heron is grey.').waitFor();
+  await page.getByRole('link', { name: 'New session' }).click();
+  await page.getByLabel('Folder').waitFor();
+  assert.equal(await bench.message.inputValue(), '', 'What was sent is no draft any more');
+  assert.deepEqual(bench.faults, []);
+});
+
+test('markup in a name, a prompt, an answer or a file appears as it was written', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask, press } = bench;
+  const live = '<img src=x onerror="throw Error(1)">';
+  const folder = join(bench.project, live);
+  mkdirSync(folder);
+  writeFileSync(join(folder, live), `inside: ${live}`);
+
+  await page.goto(bench.url);
+  await page.getByLabel('Folder').fill(bench.project);
+  await press('Browse');
+  await press(live);
+  await press('Use this folder');
+  await ask('/script', [
+    { parts: [{ say: `**Look** at ${live} first` }, { call: 'read', arguments: { path: live } }] },
+    { parts: [{ say: `As code:\n\n\`\`\`html\n${live}\n\`\`\`` }] },
+  ]);
+  await bench.say(`What is ${live}`);
+
+  const agent = page.getByRole('article', { name: 'Agent' });
+  await agent.locator('pre', { hasText: live }).waitFor();
+  await agent.getByText(`Look at ${live} first`).waitFor();
+  await page.getByRole('group', { name: 'read' }).getByRole('button').click();
+  await page.getByRole('group', { name: 'read' }).getByText(`inside: ${live}`).waitFor();
+  await page.getByRole('article', { name: 'You' }).getByText(`What is ${live}`).waitFor();
+  await page.getByRole('navigation', { name: 'Sessions' }).getByRole('heading', { name: live }).waitFor();
+  assert.equal(await page.locator('img').count(), 0);
+  assert.deepEqual(bench.faults, []);
 });
 
 test('back to an earlier message, and from branch to branch', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);
-  const { page, ask, see, say } = bench;
-  const answer = (text) => ask('/script', { parts: [{ say: text }] });
+  const { page, answer, see, say } = bench;
   const message = (role, text) => page.getByRole('article', { name: role }).filter({ hasText: text });
   const texts = async () => (await page.getByRole('article').allInnerTexts()).map((text) => text.trim());
 
-  await page.goto(bench.url);
-  await page.getByLabel('Folder').fill(bench.project);
   await answer('It is red.');
-  await say('Which colour?');
+  await bench.begin('Which colour?');
   await see('It is red.');
   await answer('It is round.');
   await say('Which shape?');
@@ -97,15 +192,12 @@ test('back to an earlier message, and from branch to branch', async (t) => {
 test('other tools, a message taken back, and a program that dies in the middle of an answer', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);
-  const { page, ask, see, say } = bench;
-  const box = page.getByRole('textbox', { name: 'Message' });
+  const { page, ask, answer, see, say, press, message } = bench;
 
-  await page.goto(bench.url);
-  await page.getByLabel('Folder').fill(bench.project);
-  await ask('/script', { parts: [{ say: 'Good morning.' }] });
-  await say('Hello');
+  await answer('Good morning.');
+  await bench.begin('Hello');
   await see('Good morning.');
-  await page.getByRole('button', { name: 'Tools' }).click();
+  await press('Tools');
   await page.getByRole('checkbox', { name: 'bash' }).click();
   await page.getByRole('checkbox', { name: 'bash', checked: false }).waitFor();
   await page.keyboard.press('Escape');
@@ -117,18 +209,23 @@ test('other tools, a message taken back, and a program that dies in the middle o
   const { tools } = (await bench.requests()).at(-1).body;
   assert.deepEqual(tools.map(({ name }) => name).sort(), ['edit', 'read', 'write']);
   await say('And be quick');
-  await page.getByRole('button', { name: 'Take back' }).click();
+  await press('Take back');
   await page.getByRole('button', { name: 'Take back' }).waitFor({ state: 'detached' });
-  assert.equal(await box.inputValue(), 'And be quick');
+  assert.equal(await message.inputValue(), 'And be quick');
 
   await bench.stop('SIGKILL');
   await see('The connection to corvid is lost.');
   await bench.restart();
   await see('Interrupted. The agent does not remember this part.');
+  await page.getByText('The connection to corvid is lost.').waitFor({ state: 'detached' });
   await page.getByText('This is said').waitFor();
-  assert.equal(await box.inputValue(), 'And be quick');
-  await ask('/script', { parts: [{ say: 'Here is the rest.' }] });
-  await page.getByRole('button', { name: 'Go on', exact: true }).click();
+  assert.equal(await message.inputValue(), 'And be quick');
+  await answer('Here is the rest.');
+  await press('Go on');
+  await see('Here is the rest.');
+
+  await page.reload();
+  await see('Good morning.');
   await see('Here is the rest.');
   assert.deepEqual(bench.faults, []);
 });

@@ -44,10 +44,10 @@ function findChromium() {
 }
 
 /**
- * `prepare` may fill the agent directory first; `options` and `environment` are corvid's. Call `close` at the
- * end. `faults` are the errors that no script of the page has caught.
+ * `prepare` may fill the agent directory first, which has a model to work with unless `isNew` is set; `options` and
+ * `environment` are corvid's. Call `close` at the end. `faults` are the errors that no script of the page has caught.
  */
-export async function openWorkbench({ prepare, options = [], environment } = {}) {
+export async function openWorkbench({ isNew = false, prepare, options = [], environment } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'corvid-browser-'));
   const project = join(folder, 'project');
   const agent = join(folder, 'agent');
@@ -55,33 +55,51 @@ export async function openWorkbench({ prepare, options = [], environment } = {})
   mkdirSync(agent);
   const model = await start('model-server', [], /^(http.*)$/, folder);
   const ask = (path, body) => fetch(model.said + path, { method: 'POST', body: JSON.stringify(body) });
-  const provider = { baseUrl: model.said, api: 'anthropic-messages', apiKey: 'a-key', models: [{ id: 'a-model' }] };
-  writeFileSync(join(agent, 'models.json'), JSON.stringify({ providers: { scripted: provider } }));
-  writeFileSync(join(agent, 'settings.json'), JSON.stringify({ defaultProvider: 'scripted', defaultModel: 'a-model' }));
-  prepare?.({ agent, project });
+  const service = { baseUrl: model.said, api: 'anthropic-messages', models: [{ id: 'a-model' }, { id: 'b-model' }] };
+  const keep = (name, content) => writeFileSync(join(agent, name), JSON.stringify(content));
+  if (!isNew) {
+    keep('models.json', { providers: { scripted: { ...service, apiKey: 'a-key' } } });
+    keep('settings.json', { defaultProvider: 'scripted', defaultModel: 'a-model' });
+  }
+  prepare?.({ agent, project, service, keep });
 
   const startCorvid = (port) =>
     start('corvid', ['--agent-dir', agent, '--port', port, ...options], /listening addr=(\S+)/, folder, environment);
   let corvid = await startCorvid('0');
   const address = corvid.said;
   const browser = await chromium.launch({ executablePath: findChromium() });
-  const page = await browser.newPage({ locale: 'en' });
+  const page = await (await browser.newContext({ locale: 'en' })).newPage();
   page.setDefaultTimeout(patience);
   const faults = [];
   page.on('pageerror', (error) => faults.push(error.message));
+
+  const message = page.getByRole('textbox', { name: 'Message' });
+  const press = (name) => page.getByRole('button', { name, exact: true }).click();
+  const say = async (text) => {
+    await message.fill(text);
+    await message.press('Enter');
+  };
 
   return {
     page,
     project,
     faults,
     ask,
+    /** What the model says next. */
+    answer: (text) => ask('/script', { parts: [{ say: text }] }),
     /** What the model has been asked so far. */
     requests: async () => (await fetch(model.said + '/requests')).json(),
     url: `http://${address}/`,
+    modelUrl: model.said,
     see: (text) => page.getByText(text).first().waitFor(),
-    say: async (text) => {
-      await page.getByLabel('Message').fill(text);
-      await page.getByLabel('Message').press('Enter');
+    press,
+    say,
+    message,
+    /** The first prompt of a new session. */
+    begin: async (text) => {
+      await page.goto(`http://${address}/`);
+      await page.getByLabel('Folder').fill(project);
+      await say(text);
     },
     stop: (signal) => corvid.stop(signal),
     restart: async () => (corvid = await startCorvid(address.split(':').at(-1))),

@@ -157,6 +157,16 @@ TEST(Engine, MovesToAnotherSessionWhileClientsWatch) {
   EXPECT_EQ(copy.at("session").at("relation").at("originSessionId"), Json(id));
 }
 
+TEST(Engine, IsFollowedToASessionWhoseFileComesLater) {
+  const EngineWorkshop workshop;
+  workshop.tell(R"({"at": "get_state", "do": [{"usual": true}]}, {"at": "clone", "do": [{"answer": {}}]},
+      {"at": "get_state", "do": [{"answer": {"data": {"sessionId": "later", "sessionFile": "/none.jsonl"}}}]})");
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop, "rpc");
+  EXPECT_EQ(program.post("/api/sessions/" + session + "/fork", JsonObject()).body,
+            R"({"sessionId":"later","session":null})");
+}
+
 TEST(Engine, AsksTheUserUntilSomeoneAnswers) {
   const EngineWorkshop workshop;
   workshop.tell(R"({"at": "prompt", "do": [{"answer": {}}, {"say": "May I?"},

@@ -1,9 +1,8 @@
 // A model server of the user's own, from its address to a model that can be chosen.
 #include <gmock/gmock.h>
 
-#include "os/file.h"
-#include "support/model_server.h"
-#include "support/program.h"
+#include "program/workshop.h"
+#include "support/stream_client.h"
 
 namespace corvid::test {
 namespace {
@@ -15,8 +14,10 @@ Reply serve(const RecordedRequest& request) {
   const std::string sent(request.header("Authorization"));
   if (sent != std::string("Bearer ") + key) return {.status = 401, .steps = {"Wrong: " + sent}};
   if (target == "/v1/models")
-    return {
-        .steps = {R"({"data": [{"id": "one"}, {"id": "one"}, {"id": "text-embedding"}, {"id": "two"}]})"}};
+    return {.steps = {R"({"data": [{"id": "one"}, {"id": "one"}, {"id": "text-embedding"}], )"
+                      R"("has_more": true, "last_id": "text-embedding"})"}};
+  if (target == "/v1/models?after_id=text-embedding")
+    return {.steps = {R"({"data": [{"id": "two"}], "has_more": false})"}};
   if (target == "/v1/chat/completions") return {.steps = {"OK"}};
   return {.status = 404};
 }
@@ -67,6 +68,62 @@ TEST(Models, OfAServerOfOnesOwn) {
 
   for (const std::string& text : {found.body, models.body, refreshed.body, program.output()})
     EXPECT_THAT(text, testing::Not(testing::HasSubstr(key)));
+}
+
+// Only their address and prices are told here: what they can do stands in the catalogue.
+TEST(Models, OfTheCatalogueThinkAndSeeInTheirOwnProtocols) {
+  const std::string picture =
+      "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+  const struct {
+    const char *provider, *model, *api;
+    std::string thinking, seeing;
+  } cases[] = {
+      {"anthropic", "claude-sonnet-4-5", "anthropic-messages",
+       R"("thinking":{"type":"enabled","budget_tokens":2048,)",
+       R"("source":{"type":"base64","media_type":"image/png","data":")" + picture},
+      {"openai", "gpt-5", "openai-responses", R"("reasoning":{"effort":"low"})",
+       R"("image_url":"data:image/png;base64,)" + picture},
+      {"openrouter", "anthropic/claude-sonnet-4.5", "openai-completions", R"("reasoning_effort":"low")",
+       R"("image_url":{"url":"data:image/png;base64,)" + picture},
+  };
+  Workshop workshop;
+  workshop.script.set_last_answer(
+      ModelReply{.parts = {Say{"Red."}}, .tokens = {.input = 100'000, .cached = 60'000, .output = 1000}});
+  JsonObject lists;
+  for (const auto& row : cases)
+    lists[row.provider] = {
+        {"models",
+         JsonArray{{{"id", row.model},
+                    {"api", row.api},
+                    {"baseUrl", workshop.model.url("")},
+                    {"cost", {{"input", 3}, {"output", 15}, {"cacheRead", 0.5}, {"cacheWrite", 4}}}}}}};
+  write_file(workshop.folder / "agent/models-store.json", write_json(lists)).value();
+  ProgramOptions options = workshop.program();
+  options.environment = {{"ANTHROPIC_API_KEY", key}, {"OPENAI_API_KEY", key}, {"OPENROUTER_API_KEY", key}};
+  const Program program(options);
+
+  size_t asked = 0;
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.api);
+    const Answer made = program.post("/api/agent/new", {{"cwd", workshop.folder / "project"},
+                                                        {"type", "ensure_session"},
+                                                        {"backend", "quick"},
+                                                        {"provider", row.provider},
+                                                        {"modelId", row.model},
+                                                        {"thinkingLevel", "low"}});
+    const std::string session(made.json().at("sessionId").as_string());
+    StreamClient page(program);
+    page.subscribe("agent:" + session);
+    Json question = prompt("Which colour?");
+    question.as_object()["images"] = {{{"data", picture}, {"mimeType", "image/png"}}};
+    program.post("/api/agent/" + session, question);
+    page.event("prompt_done");
+    const Json stats = program.post("/api/agent/" + session, {{"type", "get_session_stats"}}).json();
+    EXPECT_DOUBLE_EQ(stats.at("data").at("cost").as_double(), 0.12 + 0.03 + 0.015);
+    const std::string body = workshop.model.request(asked++)->body;
+    EXPECT_THAT(body, testing::HasSubstr(row.thinking));
+    EXPECT_THAT(body, testing::HasSubstr(row.seeing));
+  }
 }
 
 TEST(Models, TellWhatIsLeftOfTheBalance) {

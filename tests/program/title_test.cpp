@@ -39,6 +39,9 @@ TEST(SessionTitles, ComeFromPlainAndThinkingModels) {
   workshop.script.add(ModelReply{{Say{"..."}}});
   EXPECT_THAT(program.post("/api/sessions/plain/auto-name", JsonObject()).body,
               testing::HasSubstr("The model did not return a usable session title"));
+  workshop.script.add(Reply{.status = 503, .steps = {"busy"}});
+  EXPECT_THAT(program.post("/api/sessions/plain/auto-name", JsonObject()).body,
+              testing::HasSubstr("provider HTTP 503 Service Unavailable: busy"));
 
   const auto asked = [&](size_t index) { return parse_json(workshop.model.request(index)->body).value(); };
   EXPECT_THAT(write_json(asked(0).at("messages")), testing::HasSubstr("User: Mend the kettle"));

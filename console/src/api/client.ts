@@ -1,9 +1,11 @@
 // Every request to the server, with its answer's type.
+import { t } from '../stores/preferences.svelte';
 import type {
   Backend,
   ConnectionTest,
   CustomProvider,
   EnabledModels,
+  EntryTime,
   FolderListing,
   KeyProvider,
   Models,
@@ -52,6 +54,8 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
   const response = await fetch(path, {
     method,
     ...(body === undefined ? {} : { headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }),
+  }).catch(() => {
+    throw new Error(t('unreachable'));
   });
   const text = await response.text();
   let answer: unknown;
@@ -109,6 +113,12 @@ export const api = {
     request<{ entry: { parentId: string | null } }>('GET', `${session(id)}/entries/${part(entry)}`).then(
       (answer) => answer.entry,
     ),
+  /** When entries after that one were written down. */
+  times: (id: string, after: string, limit: number) =>
+    request<{ entries: EntryTime[] }>(
+      'GET',
+      `${session(id)}/entries?previewChars=1&limit=${limit}&after=${part(after)}`,
+    ).then((answer) => answer.entries),
   thinking: (id: string, entry: string, blockIndex: number) =>
     request<{ thinking: string }>(
       'GET',

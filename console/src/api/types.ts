@@ -128,6 +128,11 @@ export interface SessionContext {
   hasMore: boolean;
 }
 
+export interface EntryTime {
+  id: string;
+  timestamp: string;
+}
+
 /** An entry where the conversation branches, or a branch ends. What leads to it is folded into it. */
 export interface TreeNode {
   entry: { id: string };

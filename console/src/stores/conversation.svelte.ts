@@ -1,7 +1,7 @@
 // One session: its transcript, its agent, and what is asked of both.
 import { api, words } from '../api/client';
 import { stream } from '../api/stream';
-import type { AgentEvent, AgentState, Message, Question } from '../api/types';
+import type { AgentEvent, AgentState, Message, Question, SessionContext } from '../api/types';
 import { Branches, endOf, type Place } from './branches.svelte';
 import { t } from './preferences.svelte';
 import { sessions } from './sessions.svelte';
@@ -51,7 +51,8 @@ export class Conversation {
   private readonly queuedImages = new Map<string, Image[]>();
   private growing: Message | null = null;
   private frame: number | null = null;
-  private isReadingOlder = false;
+  private readingOlder: Promise<void> | null = null;
+  private changing: Promise<unknown> = Promise.resolve();
   private hasNewBranches = true;
   /** How often the stream has told of these. */
   private readonly told = { runs: 0, queues: 0 };
@@ -61,7 +62,7 @@ export class Conversation {
   constructor(readonly id: string) {
     this.branches = new Branches(id);
     // What there is to read comes first: the agent takes longer to wake.
-    this.joined = this.readPage(false, 10).then(() => this.join());
+    this.joined = this.attempt(() => this.readNewest(false, 10)).then(() => this.join());
     void this.joined.then(() => this.read());
   }
 
@@ -99,13 +100,27 @@ export class Conversation {
     await this.readBranches();
   }
 
-  private readPage(isSettled: boolean, tail = 50): Promise<void> {
+  private readPage(isSettled: boolean): Promise<void> {
+    return this.attempt(async () => void this.readTimes(await this.readNewest(isSettled, 50)));
+  }
+
+  private async readNewest(isSettled: boolean, tail: number): Promise<SessionContext> {
     const { mark } = this.transcript;
-    return this.attempt(async () => {
-      const page = await api.context(this.id, { leafId: this.place, tail });
-      if (this.hasLeft) return;
-      if (this.transcript.takeNewest(page, mark, isSettled)) this.hasNewBranches = true;
-    });
+    const page = await api.context(this.id, { leafId: this.place, tail });
+    if (!this.hasLeft && this.transcript.takeNewest(page, mark, isSettled)) this.hasNewBranches = true;
+    return page;
+  }
+
+  /** How long tools took that ran before: each began when the reply that asked for it was written down. */
+  private async readTimes({ oldestEntryId, messages }: SessionContext): Promise<void> {
+    const untimed = this.transcript.takeUntimed();
+    if (!oldestEntryId || untimed.size === 0 || this.hasLeft) return;
+    // The page is complete without them.
+    const times = await api.times(this.id, oldestEntryId, messages.length + 50).catch(() => []);
+    for (const { id, timestamp } of times) {
+      const run = untimed.get(id);
+      if (run?.endedAt) run.milliseconds = run.endedAt - Date.parse(timestamp);
+    }
   }
 
   private async readBranches(): Promise<void> {
@@ -134,15 +149,28 @@ export class Conversation {
     });
   }
 
-  async readOlder(): Promise<void> {
+  readOlder(tail = 200): Promise<void> {
     const before = this.transcript.edge;
-    if (!before || this.isReadingOlder) return;
-    this.isReadingOlder = true;
-    await this.attempt(async () => {
-      const page = await api.context(this.id, { before, tail: 200 });
-      if (before === this.transcript.edge) this.transcript.takeOlder(page);
-    });
-    this.isReadingOlder = false;
+    if (!before) return Promise.resolve();
+    this.readingOlder ??= this.attempt(async () => {
+      const page = await api.context(this.id, { before, tail });
+      if (before !== this.transcript.edge) return;
+      this.transcript.takeOlder(page);
+      void this.readTimes(page);
+    }).finally(() => (this.readingOlder = null));
+    return this.readingOlder;
+  }
+
+  /** Reads as far back as an entry, and returns its place. One of another branch is shown at the end of that. */
+  async find(entry: string): Promise<number> {
+    const place = () => this.transcript.entries.findIndex(({ id }) => id === entry);
+    await this.joined;
+    for (let edge; place() < 0 && this.transcript.edge !== edge && !this.hasLeft;) {
+      edge = this.transcript.edge;
+      await this.readOlder(1000);
+    }
+    if (place() < 0 && !this.hasLeft) await this.goTo(entry);
+    return place();
   }
 
   private async readState(): Promise<void> {
@@ -301,6 +329,7 @@ export class Conversation {
       this.sending = [...this.sending, draft];
     }
     try {
+      await this.changing;
       if (place !== null) {
         await this.command('navigate_tree', { targetId: place });
         this.hasNewBranches = true;
@@ -342,8 +371,11 @@ export class Conversation {
     return { text: texts.join('\n\n'), images };
   }
 
+  /** The next message waits for it: it is meant for the model and the tools that were chosen before. */
   async change(type: string, members: object): Promise<void> {
-    await this.command(type, members);
+    const change = this.command(type, members);
+    this.changing = Promise.allSettled([this.changing, change]);
+    await change;
     await this.readState();
   }
 

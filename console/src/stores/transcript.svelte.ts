@@ -6,6 +6,8 @@ export class ToolRun {
   state = $state<'running' | 'done' | 'failed' | 'interrupted'>('running');
   result = $state.raw<ToolResult | null>(null);
   milliseconds = $state<number | null>(null);
+  /** Of a stored result. */
+  endedAt: number | null = null;
 
   constructor(private readonly startedAt: number | null) {}
 
@@ -94,6 +96,7 @@ export class Transcript {
   isPrepending = $state(false);
   private oldest: string | null = null;
   private nextKey = 0;
+  private readonly known = new WeakSet<ToolRun>();
 
   /** Where the next older page ends. */
   get edge(): string | null {
@@ -206,11 +209,29 @@ export class Transcript {
     return entries.findLast((entry) => entry.calls(toolCallId));
   }
 
-  takeResult({ toolCallId, content, details, isError }: Message, id: string | null, entries = this.entries): void {
+  takeResult(result: Message, id: string | null, entries = this.entries): void {
+    const { toolCallId, content, details, isError, timestamp } = result;
     const caller = toolCallId ? this.caller(toolCallId, entries) : undefined;
     if (!caller || !toolCallId) return;
     if (id) caller.end = id;
     caller.finish(toolCallId, { content: Array.isArray(content) ? content : [], details }, isError ?? false);
+    const run = caller.runs[toolCallId];
+    if (run && id) run.endedAt = timestamp ?? null;
+  }
+
+  /**
+   * The tool runs that nobody here has seen, by the replies that asked for them, and each only once. Calls of one
+   * reply run side by side: nothing tells how long each of them took.
+   */
+  takeUntimed(): Map<string, ToolRun> {
+    const untimed = new Map<string, ToolRun>();
+    for (const { id, runs } of this.entries) {
+      const [run, ...others] = Object.values(runs);
+      if (!id || !run || others.length > 0 || run.milliseconds !== null || run.endedAt === null) continue;
+      if (!this.known.has(run)) untimed.set(id, run);
+      this.known.add(run);
+    }
+    return untimed;
   }
 
   /** Nothing grows any more. */

@@ -36,7 +36,8 @@ Result<http::ClientResponse, Failure> send_once(const http::ClientRequest& reque
   }
   const int status = response->status();
   if (status >= 200 && status < 300) return *std::move(response);
-  const std::string body = read_error_body(*response, names_lost_body);
+  const std::string body =
+      http::hide_credentials(read_error_body(*response, names_lost_body), request.headers);
   return std::unexpected(Failure{{fmt::format("http error {}: {}", status, body)},
                                  status == 408 || status == 409 || status == 429 || status >= 500});
 }

@@ -9,6 +9,7 @@
 #include "core/settings/tools.h"
 #include "core/system_prompt.h"
 #include "harness/create.h"
+#include "harness/error.h"
 #include "harness/session/durable_store.h"
 #include "harness/session/entry_line.h"
 #include "tools/builtin_tool.h"
@@ -16,10 +17,6 @@
 
 namespace corvid {
 namespace {
-
-Json texts_json(const std::vector<std::string>& texts) {
-  return JsonArray(texts.begin(), texts.end());
-}
 
 SharedMessage user_message(const std::string& text, std::vector<ImageContent> images) {
   std::vector<Content> content{TextContent{.text = text}};
@@ -104,6 +101,7 @@ Result<bool> NativeBackend::prompt(const std::string& text, std::vector<ImageCon
                                    QueueKind queue) {
   {
     const std::lock_guard lock(turnover_);
+    if (closing().cancelled()) return harness_closed_error();
     if (!busy_) {
       start_run([this, text, images = std::move(images)] { return harness_->prompt(text, images); });
       return false;
@@ -120,6 +118,7 @@ Result<bool> NativeBackend::prompt(const std::string& text, std::vector<ImageCon
 
 Result<RunOutcome> NativeBackend::deliver(SharedMessage message, const HarnessHandle::Delivery& delivery) {
   const std::lock_guard lock(turnover_);
+  if (closing().cancelled()) return harness_closed_error();
   if (busy_ || !delivery.start_run) return harness_->submit_message(std::move(message), delivery);
   start_run([this, message, delivery] { return harness_->submit_message(message, delivery); });
   return RunOutcome{.end = RunEnd::completed};
@@ -192,8 +191,8 @@ void NativeBackend::publish_queues() {
   if (!queued) return;
   shows_queued_ = !(queued->steering.empty() && queued->follow_up.empty());
   publish({{"type", "queue_update"},
-           {"steering", texts_json(queued->steering)},
-           {"followUp", texts_json(queued->follow_up)}});
+           {"steering", to_json(queued->steering)},
+           {"followUp", to_json(queued->follow_up)}});
 }
 
 Result<SessionStats> NativeBackend::stats() {
@@ -209,7 +208,10 @@ Result<SessionStats> NativeBackend::stats() {
 
 void NativeBackend::close() {
   const bool first = !closing().cancelled();  // later the session may have another backend
-  runs_.cancel();
+  {
+    const std::lock_guard lock(turnover_);  // a run either began before, and is waited for, or is refused
+    runs_.cancel();
+  }
   if (harness_) harness_->close();
   runs_.wait();
   if (first && harness_) around_.events->end_backend();

@@ -60,8 +60,11 @@ TEST_F(AgentSessionsTest, StayAwakeWhileTheyWork) {
   command({{"type", "prompt"}, {"message", "Are you there?"}});
   EXPECT_THAT(sessions.remove_idle(1ns), IsEmpty());
   EXPECT_THAT(sessions.running_ids(), ElementsAre("s"));
+  const auto backend = sessions.find("s")->running_backend();
   sessions.remove("s");  // ends the run
   EXPECT_THAT(sessions.ids(), IsEmpty());
+  // Whoever still holds the agent must not believe that it works on.
+  EXPECT_EQ(backend->prompt("Hello?", {}, QueueKind::steer).error().message, "AgentHarness was closed");
 }
 
 TEST_F(AgentSessionsTest, AreForkedAtTheEntryThatIsAskedFor) {

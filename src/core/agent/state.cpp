@@ -12,14 +12,6 @@ namespace {
 
 const std::vector<std::string> usual_tools{"read", "write", "edit", "bash", "find", "grep", "ls", "subagent"};
 
-Json texts_json(const std::vector<std::string>& texts) {
-  return JsonArray(texts.begin(), texts.end());
-}
-
-Json text_or_null(const std::optional<std::string>& text) {
-  return text ? Json(*text) : Json(nullptr);
-}
-
 Json context_usage_json(const SessionStorage& session, uint64_t window) {
   const auto context = session.branch_context();
   const auto tokens =
@@ -49,7 +41,7 @@ JsonObject state_json(const StateParts& parts) {
       {"running", parts.busy},
       {"sessionId", parts.place.id},
       {"sessionFile", parts.place.file},
-      {"sessionName", text_or_null(parts.name)},
+      {"sessionName", to_json(parts.name)},
       {"model", parts.model},
       {"thinkingLevel", parts.thinking_level},
       {"isStreaming", parts.busy},
@@ -60,7 +52,7 @@ JsonObject state_json(const StateParts& parts) {
       {"extensionStatuses", JsonArray()},
       {"extensionWidgets", JsonArray()},
       {"queuedMessages",
-       {{"steering", texts_json(parts.queued.steering)}, {"followUp", texts_json(parts.queued.follow_up)}}},
+       {{"steering", to_json(parts.queued.steering)}, {"followUp", to_json(parts.queued.follow_up)}}},
       {"contextUsage", parts.context_usage},
       {"totalActiveMs", 0},
       {"lastUsage", JsonObject()},

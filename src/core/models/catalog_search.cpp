@@ -108,21 +108,23 @@ void copy_member(JsonObject& preset, const Json& model, std::string_view key) {
 
 constexpr std::array preset_keys{"name", "reasoning", "input", "contextWindow", "maxTokens"};
 
+std::vector<std::string> sorted(std::vector<std::string> texts) {
+  std::ranges::sort(texts);
+  return texts;
+}
+
 JsonObject agreed_preset(const Matches& models) {
   JsonObject preset;
   for (const char* key : preset_keys) {
     const CatalogModel* agreed = find_consensus(models, [&](const CatalogModel& model) -> std::string {
       if (key == std::string_view("name")) return to_lower_ascii(model.name);
-      if (key == std::string_view("input")) {
-        std::vector<std::string> kinds = model.input;
-        std::ranges::sort(kinds);
-        return join(kinds, ",");
-      }
+      if (key == std::string_view("input")) return join(sorted(model.input), ",");
       const Json json = to_json(model);
       const Json* value = find_member(json, key);
       return value ? write_json(*value) : "";
     });
     if (agreed) copy_member(preset, to_json(*agreed), key);
+    if (agreed && key == std::string_view("input")) preset[key] = to_json(sorted(agreed->input));
   }
   return preset;
 }

@@ -32,7 +32,7 @@ TEST(ModelCatalog, CompletesStoredLists) {
   const Json lists = parse_json(R"({"xai": {"models": []}, "groq": {"models": 1}, "anthropic": {"models": [
       {"id": "claude-opus-4-5", "reasoning": false, "cost": null}, {"id": "new"}, {"name": "no id"}]}})")
                          .value();
-  apply_stored_lists(models, lists.get_object());
+  apply_stored_lists(models, lists.get_object(), {});
 
   const auto count = [&](std::string_view provider) {
     size_t models_there = 0;
@@ -45,10 +45,15 @@ TEST(ModelCatalog, CompletesStoredLists) {
   const ModelDef& stored = *models.find("anthropic/claude-opus-4-5")->second;
   EXPECT_FALSE(stored.reasoning);
   EXPECT_EQ(stored.cost, known.cost);
-  EXPECT_EQ(stored.name, known.name);
+  EXPECT_EQ(stored.name, "claude-opus-4-5");
+  EXPECT_EQ(stored.api, known.api);
   const ModelDef& added = *models.find("anthropic/new")->second;
   EXPECT_EQ(added.api, "anthropic-messages");
   EXPECT_EQ(added.base_url, known.base_url);
+
+  // An address in models.json comes first: that is where requests and the key have to go.
+  apply_stored_lists(models, lists.get_object(), {{"anthropic", {{"baseUrl", "http://proxy"}}}});
+  EXPECT_EQ(models.find("anthropic/new")->second->base_url, "");
 }
 
 }  // namespace

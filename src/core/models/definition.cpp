@@ -71,6 +71,13 @@ ModelCost read_cost(const Json& json) {
   return cost;
 }
 
+uint64_t output_limit(const ModelDef& definition) {
+  if (definition.max_tokens.value_or(0) > 0) return *definition.max_tokens;
+  // An unknown limit is left to the service, but this protocol demands a number. Nearly all take this one.
+  constexpr uint64_t usual = 8192;
+  return definition.api == model_api::anthropic_messages ? usual : 0;
+}
+
 // Which of StreamingProtocolCompat's names the switches of a protocol stand under.
 std::string_view switches_of(std::string_view api) {
   if (api == model_api::anthropic_messages) return "anthropicMessages";
@@ -162,7 +169,7 @@ Model to_provider_model(const ModelDef& definition) {
       .input = read_input(definition.input),
       .cost = read_cost(definition.cost),
       .context_window = definition.context_window.value_or(0),
-      .max_tokens = definition.max_tokens.value_or(0),
+      .max_tokens = output_limit(definition),
       .compat = read_compat(definition.compat, definition.api),
   };
 }

@@ -19,6 +19,8 @@ TEST(ModelDefinition, BecomesAModelWithWhatMakesSense) {
       R"("input":["text"],"cost":{"tiers":[],"input":0.0,"output":0.0,"cacheRead":0.0,"cacheWrite":0.0},)"
       R"("costConfigured":false,"contextWindow":0,"maxTokens":0})");
 
+  EXPECT_GT(read(R"({"id":"m","api":"anthropic-messages"})").max_tokens, 1000);
+
   // Each member but the last of its group is refused by the strict reader of Model.
   const Model model = read(R"({"id":"m","input":["pdf","image"],"maxTokens":5,
       "cost":{"input":3,"output":"x","tiers":[1,{"input":1},{"inputTokensAbove":9,"input":6}]},

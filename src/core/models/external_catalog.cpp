@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "base/version.h"
 #include "http/client.h"
-#include "http/proxy.h"
 #include "os/env_text.h"
 
 namespace corvid {
@@ -86,22 +86,15 @@ void import_provider(CatalogModels& models, std::string_view id, const Json& pro
   }
 }
 
-// The start of an answer that isn't what it should be, on one line.
-std::string beginning(std::string_view body) {
-  std::string text = to_utf8(body.substr(0, 120));
-  std::ranges::replace_if(text, [](char c) { return c == '\n' || c == '\r' || c == '\t'; }, ' ');
-  return text;
-}
-
 Result<CatalogModels> download(const CancelToken& cancel) {
   const std::string url = external_catalog_url();
-  http::ClientRequest request{.url = url,
-                              .headers = {{"Accept", "application/json"}},
-                              .connect_timeout = std::chrono::seconds(15),
-                              .request_timeout = std::chrono::seconds(60),
-                              .total_timeout = std::chrono::minutes(5),
-                              .follow_redirects = true};
-  http::ensure_user_agent_header(request.headers);
+  http::ClientRequest request{
+      .url = url,
+      .headers = {{"Accept", "application/json"}, {"User-Agent", fmt::format("corvid/{}", version)}},
+      .connect_timeout = std::chrono::seconds(15),
+      .request_timeout = std::chrono::seconds(60),
+      .total_timeout = std::chrono::minutes(5),
+      .follow_redirects = true};
   auto response = http::send(std::move(request), cancel);
   if (!response) return fail("cannot reach {}: {}", url, response.error().message);
   if (response->status() < 200 || response->status() > 299)
@@ -112,7 +105,7 @@ Result<CatalogModels> download(const CancelToken& cancel) {
   if (!document)
     return fail("{} sent {} bytes of {} that are not JSON: {} (starts with {})", url, body->size(),
                 response->headers().find_text("Content-Type").value_or("unknown"), document.error().message,
-                beginning(*body));
+                collapse_whitespace(to_utf8(body->substr(0, 120))));
   CatalogModels models = import_catalog_models(*document);
   if (models.empty()) return fail("{} returned an empty catalog", url);
   return models;

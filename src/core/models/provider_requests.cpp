@@ -5,8 +5,8 @@
 #include "ai/providers/openai/completions_request.h"
 #include "ai/providers/openai/responses_request.h"
 #include "base/text.h"
+#include "base/version.h"
 #include "http/client.h"
-#include "http/proxy.h"
 #include "http/wire.h"
 
 namespace corvid {
@@ -33,7 +33,7 @@ std::string without_slashes(std::string_view url) {
 }
 
 http::Headers credential_headers(const ProviderConnection& connection) {
-  http::Headers headers{{"Accept", "application/json"}};
+  http::Headers headers{{"Accept", "application/json"}, {"User-Agent", fmt::format("corvid/{}", version)}};
   if (!connection.key) return headers;
   if (connection.api == model_api::anthropic_messages) {
     headers.add("x-api-key", *connection.key);
@@ -46,21 +46,16 @@ http::Headers credential_headers(const ProviderConnection& connection) {
   return headers;
 }
 
-// Services repeat a refused key in their answers. Short ones are no secrets but words such as "none".
-std::string without_key(std::string text, const std::optional<std::string>& key) {
-  return key && key->size() >= 8 ? replace_all(std::move(text), *key, "***") : text;
-}
-
 Result<Answer> ask(http::ClientRequest request, const ProviderConnection& connection,
                    const CancelToken& cancel) {
   constexpr size_t limit = 32 << 20;
   request.headers = credential_headers(connection);
   if (request.body) request.headers.add("Content-Type", "application/json");
-  http::ensure_user_agent_header(request.headers);
+  const http::Headers headers = request.headers;
   const std::string url = request.url;
   http::ClientResponse response = TRY(http::send(std::move(request), cancel));
   const auto body = response.read_all(limit);
-  return Answer{response.status(), without_key(to_utf8(body.value_or("")), connection.key), url};
+  return Answer{response.status(), http::hide_credentials(to_utf8(body.value_or("")), headers), url};
 }
 
 bool lists_models(const Json& answer) {
@@ -73,6 +68,22 @@ bool lists_models(const Json& answer) {
     const Json* list = find_member(answer, key);
     return list && has_items(*list);
   });
+}
+
+/// Where a list is looked for first: where the usual protocol has it, or right below the address. When
+/// nothing is there, the other place follows.
+enum class ListingPlace { below_v1, below_address };
+
+struct ListingAddresses {
+  std::string first, second;
+};
+ListingAddresses listing_addresses(std::string_view base_url, ListingPlace place) {
+  const std::string base = without_slashes(base_url);
+  const std::string right_below = base + "/models", below_v1 = base + "/v1/models";
+  for (const std::string_view end : {"/v1", "/chat/completions"})
+    if (base.ends_with(end)) return {right_below, base.substr(0, base.size() - end.size()) + "/models"};
+  if (place == ListingPlace::below_v1) return {below_v1, right_below};
+  return {right_below, below_v1};
 }
 
 /// A short question, in the form that one address takes.
@@ -104,24 +115,66 @@ Question session_question(const ProviderConnection& connection, std::string_view
   return {openai::completions_url(connection.base_url), chat_question(model)};
 }
 
-}  // namespace
+Result<Answer> get(std::string url, const ProviderConnection& connection, const CancelToken& cancel) {
+  return ask({.url = std::move(url),
+              .connect_timeout = std::chrono::seconds(10),
+              .request_timeout = std::chrono::seconds(20),
+              .total_timeout = std::chrono::seconds(30)},
+             connection, cancel);
+}
 
-Result<ModelListing> fetch_model_listing(const ProviderConnection& connection, const CancelToken& cancel) {
-  const std::string base = without_slashes(connection.base_url);
-  const bool versioned = base.ends_with("/v1");
-  Answer answer = TRY(ask({.url = base + (versioned ? "/models" : "/v1/models")}, connection, cancel));
-  if (answer.status == 404) {
-    const std::string other = versioned ? base.substr(0, base.size() - 3) : base;
-    auto second = ask({.url = other + "/models"}, connection, cancel);
-    if (second && second->ok()) answer = *std::move(second);
-  }
+Result<Json> read_listing(const Answer& answer) {
   if (!answer.ok())
     return fail("Upstream returned HTTP {} {}: {}", answer.status, http::status_reason(answer.status),
                 first_bytes(answer.text, 500));
   auto listing = parse_json(answer.text);
   if (!listing) return fail("Upstream model list was not valid JSON");
-  if (!lists_models(*listing)) return fail("No models found in the upstream response");
-  return ModelListing{*std::move(listing), std::move(answer.url)};
+  return *std::move(listing);
+}
+
+Result<ModelListing> find_listing(const ProviderConnection& connection, ListingPlace place,
+                                  const CancelToken& cancel) {
+  const ListingAddresses addresses = listing_addresses(connection.base_url, place);
+  Answer answer = TRY(get(addresses.first, connection, cancel));
+  if (answer.status == 404)
+    if (auto other = get(addresses.second, connection, cancel); other && other->ok())
+      answer = *std::move(other);
+  Json listing = TRY(read_listing(answer));
+  return ModelListing{std::move(listing), std::move(answer.url)};
+}
+
+/// Asks for the page after this one; empty when it is the last.
+std::string next_page_query(const Json& page) {
+  if (const auto token = string_member(page, "nextPageToken"); token && !token->empty())
+    return "?pageToken=" + percent_encode(*token);
+  const Json* more = find_member(page, "has_more");
+  const auto last = string_member(page, "last_id");
+  return more && *more == Json(true) && last ? "?after_id=" + percent_encode(*last) : "";
+}
+
+}  // namespace
+
+Result<ModelListing> fetch_model_listing(const ProviderConnection& connection, const CancelToken& cancel) {
+  ModelListing listing = TRY(find_listing(connection, ListingPlace::below_v1, cancel));
+  if (!lists_models(listing.answer)) return fail("No models found in the upstream response");
+  return listing;
+}
+
+Result<std::vector<DiscoveredModel>> fetch_provider_models(const ProviderConnection& connection,
+                                                           const CancelToken& cancel) {
+  constexpr int most_pages = 50;  // for services that never come to an end
+  ModelListing listing = TRY(find_listing(connection, ListingPlace::below_address, cancel));
+  std::vector<DiscoveredModel> models = parse_model_listing(connection.api, listing.answer);
+  if (models.empty()) return fail("{} listed no models", listing.endpoint);
+  for (int page = 1; page < most_pages; ++page) {
+    const std::string query = next_page_query(listing.answer);
+    if (query.empty()) break;
+    const Answer answer = TRY(get(listing.endpoint + query, connection, cancel));
+    listing.answer = TRY(read_listing(answer));
+    for (DiscoveredModel& model : parse_model_listing(connection.api, listing.answer))
+      models.push_back(std::move(model));
+  }
+  return models;
 }
 
 Result<ConnectionTest> test_model(const ProviderConnection& connection, std::string_view model,

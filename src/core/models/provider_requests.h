@@ -4,7 +4,7 @@
 #pragma once
 
 #include "base/cancel.h"
-#include "core/models/registry.h"
+#include "core/models/stored_lists.h"
 
 namespace corvid {
 
@@ -12,8 +12,11 @@ struct ModelListing {
   Json answer;  // as it came
   std::string endpoint;
 };
-/// Fails in a sentence when there is no list of models at the address.
+/// Fails in a sentence when there is no list of models at the address. Takes a minute at most.
 Result<ModelListing> fetch_model_listing(const ProviderConnection& connection, const CancelToken& cancel);
+/// All models that a provider lists, on however many pages.
+Result<std::vector<DiscoveredModel>> fetch_provider_models(const ProviderConnection& connection,
+                                                           const CancelToken& cancel);
 
 struct ConnectionTest {
   bool ok = false;

@@ -117,9 +117,10 @@ ModelStore make_store(const Models& models, const Settings& settings,
 }  // namespace
 
 ModelMap load_available_models(const AgentPaths& paths) {
+  const JsonObject provider_entries = load_provider_entries(paths);
   ModelMap models = builtin_model_catalog();
-  apply_stored_lists(models, load_stored_lists(paths));
-  apply_custom_models(models, load_provider_entries(paths));
+  apply_stored_lists(models, load_stored_lists(paths), provider_entries);
+  apply_custom_models(models, provider_entries);
   return models;
 }
 

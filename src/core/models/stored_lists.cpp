@@ -12,25 +12,32 @@
 namespace corvid {
 namespace {
 
-// What is known of a model before its entry is read. A new model is reached as its provider's others.
-JsonObject known_facts(std::string_view provider, std::string_view id) {
+/// The catalogue's model that shows how this one is reached: itself, else its provider's first.
+std::shared_ptr<const ModelDef> find_guide(std::string_view provider, std::string_view id) {
   const ModelMap& catalog = builtin_model_catalog();
-  if (const auto known = catalog.find(model_key(provider, id)); known != catalog.end())
-    return to_json(*known->second).get_object();
-  JsonObject facts;
+  if (const auto known = catalog.find(model_key(provider, id)); known != catalog.end()) return known->second;
+  std::shared_ptr<const ModelDef> first;
   for_each_model_of(catalog, provider, [&](auto other) {
-    if (facts.empty()) facts = {{"api", other->second->api}, {"baseUrl", other->second->base_url}};
+    if (!first) first = other->second;
   });
-  return facts;
+  return first;
 }
 
-std::optional<ModelDef> read_entry(std::string_view provider, const Json& entry) {
+std::optional<ModelDef> read_entry(std::string_view provider, const Json& entry, bool has_own_address) {
   const auto id = string_member(entry, "id");
   if (!id) return std::nullopt;
-  JsonObject facts = known_facts(provider, *id);
+  const auto guide = find_guide(provider, *id);
+  JsonObject facts;
+  if (guide && guide->id == *id) facts = to_json(*guide).get_object();
+  for (const char* own : {"name", "api", "baseUrl"}) facts.erase(own);
   for (const auto& [key, value] : entry.get_object())
     if (!value.is_null()) facts[key] = value;
-  return parse_model_def(provider, facts);
+  auto definition = parse_model_def(provider, facts);
+  if (guide && definition->base_url.empty() && !has_own_address) {
+    definition->api = guide->api;
+    definition->base_url = guide->base_url;
+  }
+  return definition;
 }
 
 bool is_for_conversation(std::string_view id) {
@@ -58,12 +65,12 @@ std::optional<JsonObject> describe(const std::string& provider, const ProviderCo
 
 JsonObject describe(const CatalogModel& model) {
   // The external catalogue doesn't know our protocols. New providers get the usual one.
-  JsonObject way = known_facts(model.provider, model.id);
-  if (way.empty())
-    way = {{"api", model.provider.contains("anthropic") ? model_api::anthropic_messages
-                                                        : model_api::openai_completions},
-           {"baseUrl", model.provider_base_url.value_or("")}};
-  JsonObject entry{{"id", model.id}, {"name", model.name}, {"provider", model.provider}, {"api", way["api"]}};
+  const auto guide = find_guide(model.provider, model.id);
+  const std::string_view api = guide                                  ? guide->api
+                               : model.provider.contains("anthropic") ? model_api::anthropic_messages
+                                                                      : model_api::openai_completions;
+  const std::string base_url = guide ? guide->base_url : model.provider_base_url.value_or("");
+  JsonObject entry{{"id", model.id}, {"name", model.name}, {"provider", model.provider}, {"api", api}};
   entry["reasoning"] = model.reasoning.value_or(false);
   entry["input"] =
       model.input.empty() ? JsonArray{"text"} : JsonArray(model.input.begin(), model.input.end());
@@ -71,7 +78,7 @@ JsonObject describe(const CatalogModel& model) {
                    {"output", model.cost.output.value_or(0)},
                    {"cacheRead", model.cost.cache_read.value_or(0)},
                    {"cacheWrite", model.cost.cache_write.value_or(0)}};
-  if (const Json& base_url = way["baseUrl"]; base_url != Json("")) entry["baseUrl"] = base_url;
+  if (!base_url.empty()) entry["baseUrl"] = base_url;
   if (model.context_window) entry["contextWindow"] = *model.context_window;
   if (model.max_tokens) entry["maxTokens"] = *model.max_tokens;
   return entry;
@@ -99,13 +106,16 @@ JsonObject load_stored_lists(const AgentPaths& paths) {
   return file && file->is_object() ? std::move(file->get_object()) : JsonObject();
 }
 
-void apply_stored_lists(ModelMap& models, const JsonObject& lists) {
+void apply_stored_lists(ModelMap& models, const JsonObject& lists, const JsonObject& provider_entries) {
   for (const auto& [provider, list] : lists) {
     const Json* entries = find_member(list, "models");
     if (!entries || !entries->is_array()) continue;
     for_each_model_of(models, provider, [&](auto model) { models.erase(model); });
+    const Json* own = provider_entries.if_contains(provider);
+    const bool has_own_address = own && string_member(*own, "baseUrl");
     for (const Json& entry : entries->get_array())
-      if (auto definition = read_entry(provider, entry)) put_model(models, *std::move(definition));
+      if (auto definition = read_entry(provider, entry, has_own_address))
+        put_model(models, *std::move(definition));
   }
 }
 
@@ -154,6 +164,7 @@ Result<bool> store_imported_models(const AgentPaths& paths, const CatalogModels&
   bool changed = false;
   TRY(change_json_file(models_store_json_path(paths), [&](JsonObject& lists) -> Result<> {
     const auto before = fingerprint(lists);
+    lists.erase("__proto__");  // no provider, but what scripts of other programs stumble over
     for (auto& [provider, entries] : by_provider) {
       Json& list = lists[provider];
       if (!list.is_object()) list = JsonObject();

@@ -11,8 +11,8 @@ std::string models_store_json_path(const AgentPaths& paths);
 JsonObject load_stored_lists(const AgentPaths& paths);
 
 /// Replaces the models of each provider that has a list. What the list doesn't say of a model comes
-/// from the catalogue.
-void apply_stored_lists(ModelMap& models, const JsonObject& lists);
+/// from the catalogue; the address only if models.json, whose entries follow, has none for the provider.
+void apply_stored_lists(ModelMap& models, const JsonObject& lists, const JsonObject& provider_entries);
 
 struct DiscoveredModel {
   std::string id;

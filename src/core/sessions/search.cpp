@@ -60,19 +60,6 @@ std::vector<std::string> split_query(std::string_view query) {
   return terms;
 }
 
-std::string collapse_whitespace(std::string_view text) {
-  std::string collapsed;
-  for (std::string_view rest = trim(text); !rest.empty();) {
-    const std::string_view character = first_chars(rest, 1);
-    rest.remove_prefix(character.size());
-    if (!is_space(character))
-      collapsed += character;
-    else if (!collapsed.ends_with(' '))
-      collapsed += ' ';
-  }
-  return collapsed;
-}
-
 /// The last characters of a text.
 std::string_view last_chars(std::string_view text, size_t count) {
   size_t begin = text.size();

@@ -11,11 +11,22 @@
 namespace corvid {
 namespace {
 
-// A reply that was fetched keeps the handle that it was fetched by: its tool calls must not run again.
+// Stands behind a reply that was put off again under a new handle, and names the old one.
+constexpr std::string_view replaced_handle_entry = "corvid:replaced-deferred-handle";
+
+std::string_view replaced_handle(const SessionEntry& entry) {
+  const auto* note = entry.as<CustomEntry>();
+  if (!note || note->custom_type != replaced_handle_entry || !note->data) return {};
+  return string_member(**note->data, "id").value_or("");
+}
+
+// A reply that was fetched keeps the handle that it was fetched by. Neither that one nor one that was
+// replaced may be asked again: the tool calls of the reply would run twice.
 Result<SharedEntry> find_suspended_operation(const SessionStorage& session, const std::string& id) {
-  const auto entries = TRY(session.list_branch_entries({.type = EntryType::message}));
+  const auto entries = TRY(session.list_branch_entries());
   std::set<std::string_view> fetched;
   for (const SharedEntry& entry : entries) {
+    if (const auto handle = replaced_handle(*entry); !handle.empty()) fetched.insert(handle);
     const auto* reply = entry->message<AssistantMessage>();
     if (!reply || !reply->deferred) continue;
     const std::string& handle = reply->deferred->id;
@@ -58,6 +69,17 @@ Result<FetchedReply> fetch_reply(AgentHarness& harness, const AgentHarness::Oper
   return FetchedReply{std::move(suspended), std::make_shared<const AgentMessage>(std::move(reply))};
 }
 
+// The reply comes first: if only one of the two is stored, it can still be fetched.
+Result<> store_reply(SessionStorage& session, const SharedEntry& suspended, const SharedMessage& message) {
+  TRY(session.append_entry({session.next_id(), MessageEntry{message}}));
+  const auto& reply = std::get<AssistantMessage>(*message);
+  const std::string& asked = suspended->message<AssistantMessage>()->deferred->id;
+  if (reply.stop_reason != StopReason::deferred || !reply.deferred || reply.deferred->id == asked) return {};
+  TRY(session.append_entry({session.next_id(), CustomEntry{std::string(replaced_handle_entry),
+                                                           SharedJson(JsonObject{{"id", asked}})}}));
+  return {};
+}
+
 }  // namespace
 
 Result<RunOutcome> resume_deferred(AgentHarness& harness, const std::string& id) {
@@ -82,7 +104,7 @@ Result<RunOutcome> resume_deferred(AgentHarness& harness, const std::string& id)
     TRY(close_interrupted_operation(harness));
     parked = nullptr;
   }
-  TRY(session.append_entry({session.next_id(), MessageEntry{message}}));
+  TRY(store_reply(session, entry, message));
   harness.announce({message});
   if (outcome.end != RunEnd::deferred) {
     if (parked)

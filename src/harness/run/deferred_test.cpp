@@ -15,6 +15,7 @@ TEST(Deferred, ARunWaitsForItsReplyAndGoesOn) {
   test.provider->add_deferred_poll(handle("two"));
   EXPECT_EQ(test.harness.resume_deferred("one").value().end, RunEnd::deferred);
   EXPECT_NE(test.session->open_operation(), nullptr);
+  EXPECT_EQ(test.harness.resume_deferred("one").error().message, "no suspended operation matches 'one'");
 
   test.provider->add_deferred_poll(call_tool("1"));
   bool sent = false;

@@ -150,8 +150,12 @@ Result<bool> RpcPool::add(const Session& session) {
 }
 
 Result<> RpcPool::start(const Session& session, const RpcSessionOptions& options) {
-  TRY(session->start(engine_command(options_, session->place().file, options),
-                     options_.agent_extension.has_value()));
+  const SessionPlace here = session->place();
+  // Asked only now that others find the session here: whoever gives it to our own agent ends it here
+  // afterwards.
+  if (recorded_session_backend(here.file) != AgentBackendKind::rpc)
+    return fail("Session {} has been given to another backend", here.id);
+  TRY(session->start(engine_command(options_, here.file, options), options_.agent_extension.has_value()));
   TRY(apply_options(*session, options));
   session->refresh_state();
   if (!options.tool_names) restore_tools(*session);

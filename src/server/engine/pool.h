@@ -45,8 +45,8 @@ class RpcPool {
   /// A mere look: null when no engine works there.
   Session find(const std::string& id) const;
   /// For whoever gives it a command. Its engine is started if need be, once for all who ask; others then
-  /// make room when they are idle. Kind not_found: there is no such session file. With options, an engine
-  /// that refuses one of them is an error.
+  /// make room when they are idle. Kind not_found: there is no such session file. It is an error, too, when
+  /// by its file the session has another backend, and with options, when the engine refuses one of them.
   Result<Session> open(const std::string& id, const RpcSessionOptions& options = {});
 
   /// Those in which a run is active, and those in which an extension waits for the user.

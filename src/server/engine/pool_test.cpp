@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "core/agent/session_records.h"
 #include "harness/session_file.h"
 #include "os/file.h"
 #include "os/temporary_folder.h"
@@ -65,6 +66,16 @@ TEST_F(RpcPoolTest, EndsIdleEngines) {
   EXPECT_THAT(pool_.remove_idle(1h), ElementsAre());
   EXPECT_THAT(pool_.remove_idle(1ns), ElementsAre("b"));
   EXPECT_THAT(alive(), ElementsAre("a"));
+}
+
+TEST_F(RpcPoolTest, LeavesSessionsAloneThatOurOwnAgentHas) {
+  add_session("a");
+  const std::string file = find_session_path(paths_.sessions_dir, "a").value();
+  record_session_backend(file, AgentBackendKind::quick).value();
+  EXPECT_EQ(pool_.open("a").error().message, "Session a has been given to another backend");
+  EXPECT_THAT(alive(), ElementsAre());
+  record_session_backend(file, AgentBackendKind::rpc).value();
+  EXPECT_TRUE(pool_.open("a"));
 }
 
 TEST_F(RpcPoolTest, SaysWhyThereIsNoEngine) {

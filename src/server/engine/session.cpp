@@ -62,6 +62,8 @@ Result<> RpcSession::launch(ProcessCommand command) {
   const SessionPlace here = place();
   command.directory = here.cwd;
   Environment& environment = command.environment.emplace(current_environment());
+  // The keys of model services are for the engine, the login to this server isn't: its shells would have it.
+  environment.erase("NIMBO_WEB_PASSWORD");
   environment["CORVID_CONTROL_ADDR"] = control_->address();
   environment["CORVID_CONTROL_TOKEN"] = control_->token();
   environment["CORVID_PROJECT_TRUSTED"] = load_trust(around_.paths, here.cwd).trusted ? "1" : "0";

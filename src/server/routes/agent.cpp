@@ -166,6 +166,8 @@ http::Response extend_lease(AppState& state, http::Request& request) {
 }
 
 http::Response list_running(AppState& state, http::Request&) {
+  // Pages fetch the list when its version has risen, also for sessions that others have made or deleted.
+  (void)state.session_index.refresh(Detail::quick);
   return json_response(JsonObject{{"sessionListVersion", state.session_index.version()},
                                   {"runningSessionIds", to_json(running_session_ids(state))},
                                   {"awaitingInputSessionIds", to_json(waiting_session_ids(state))},

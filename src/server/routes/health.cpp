@@ -1,7 +1,7 @@
 #include "base/text.h"
+#include "base/version.h"
 #include "server/live_sessions.h"
 #include "server/routes/routes.h"
-#include "server/version.h"
 
 namespace corvid::server {
 namespace {

@@ -218,11 +218,14 @@ Result<Refreshed> refresh_from_provider(AppState& state, const std::string& prov
                                         const CancelToken& cancel) {
   const auto connection = provider_connection(state.paths, provider);
   if (!connection) return fail("no credential or model endpoint for this provider");
-  const ModelListing listing = TRY(fetch_model_listing(*connection, cancel));
-  const auto models = parse_model_listing(connection->api, listing.answer);
-  if (models.empty()) return fail("{} listed no models", listing.endpoint);
-  const bool changed = TRY(store_discovered_models(state.paths, provider, *connection, models));
-  return Refreshed{changed, models.size()};
+  const auto models = TRY(fetch_provider_models(*connection, cancel));
+  const auto changed = store_discovered_models(state.paths, provider, *connection, models);
+  if (!changed) {
+    log_warn("corvid::routes::models", "storing the provider's models failed",
+             {{"error", changed.error().message}});
+    return std::unexpected(changed.error());
+  }
+  return Refreshed{*changed, models.size()};
 }
 
 http::Response refresh_models(AppState& state, http::Request& request) {

@@ -90,7 +90,9 @@ Result<SessionTitle> ask_for_title(const AgentPaths& paths, const ModelDef& mode
   return title;
 }
 
+/// Null when nobody counted.
 Json usage_json(const Usage& usage) {
+  if (usage == Usage()) return nullptr;
   return {{"input", usage.input},
           {"output", usage.output},
           {"cacheRead", usage.cache_read},
@@ -162,17 +164,17 @@ http::Response refuse_fork(int status, std::string_view code, const std::string&
   return response;
 }
 
-http::Response answer_fork(AppState& state, const std::string& path, const std::string& origin,
+http::Response answer_fork(AppState& state, const SessionPlace& fork, const std::string& origin,
                            const CancelToken& cancel) {
-  const auto info = read_session_info(path, cancel);
-  const auto header = read_session_header(path);
+  const auto info = read_session_info(fork.file, cancel);
+  const auto header = read_session_header(fork.file);
   Json session = info ? to_json(*info) : Json();
   if (info) {
     session.get_object()["parentSessionId"] = origin;
     session.get_object()["relation"] = {{"kind", "fork"}, {"originSessionId", origin}};
     allow_session_folders(state, {*info});
   }
-  return json_response({{"sessionId", header ? header->id : ""}, {"session", std::move(session)}});
+  return json_response({{"sessionId", header ? header->id : fork.id}, {"session", std::move(session)}});
 }
 
 http::Response fork_into_folder(AppState& state, const std::string& id, const std::string& cwd,
@@ -193,7 +195,7 @@ http::Response fork_into_folder(AppState& state, const std::string& id, const st
     return refuse_fork(409, "empty", "Nothing to fork: the session has no messages");
   const auto copy = copy_session_to_folder(state.paths.sessions_dir, *source, cwd);
   if (!copy) return refuse_fork(500, "failed", copy.error().message);
-  return answer_fork(state, *copy, id, cancel);
+  return answer_fork(state, {.file = *copy}, id, cancel);
 }
 
 http::Response fork_session(AppState& state, const std::string& id, const ForkBody& body,
@@ -206,7 +208,7 @@ http::Response fork_session(AppState& state, const std::string& id, const ForkBo
   if (!source) return answer_for(NoSession());
   const auto fork = fork_session_at_entry(state.paths.sessions_dir, *source, body.entry_id);
   if (!fork) return internal_error_response(fork.error());
-  return answer_fork(state, *fork, id, cancel);
+  return answer_fork(state, {.file = *fork}, id, cancel);
 }
 
 }  // namespace
@@ -235,7 +237,7 @@ http::Response name_session(AppState& state, http::Request& request) {
   }
   const auto named = store_name(state, path, title.title);
   if (!named) return internal_error_response(named.error());
-  return json_response({{"title", title.title}, {"usage", model ? usage_json(title.usage) : Json()}});
+  return json_response({{"title", title.title}, {"usage", usage_json(title.usage)}});
 }
 
 http::Response delete_session(AppState& state, http::Request& request) {

@@ -39,6 +39,17 @@ TEST_F(SessionsRoutesTest, ListingOpensTheFoldersOfSessions) {
   EXPECT_EQ(allowed_roots_snapshot(state.workspace_roots), std::vector{folder / "work"});
 }
 
+TEST_F(SessionsRoutesTest, TellOfNewAndDeletedSessionsBeforeAnyoneListsThem) {
+  const auto version = [&] { return ask_json("GET", "agent/running").at("sessionListVersion").as_int64(); };
+  const auto at_first = version();
+  const std::string file = add("one", "");
+  const auto with_one = version();
+  EXPECT_GT(with_one, at_first);
+  EXPECT_EQ(version(), with_one);
+  remove_file(file).value();
+  EXPECT_GT(version(), with_one);
+}
+
 TEST_F(SessionsRoutesTest, AnswerWhatIsStored) {
   add("one", R"({"type":"message","id":"1","parentId":null,"message":{"role":"user","content":"hello"}})"
              "\n"

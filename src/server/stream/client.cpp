@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/record.h"
 #include "base/text.h"
 
 namespace corvid::server {
@@ -70,13 +71,6 @@ std::optional<std::string> client_label(const http::Headers& headers) {
   return fmt::format("{}{}{}", browser, browser.empty() || system.empty() ? "" : " · ", system);
 }
 
-Json text_or_null(const std::optional<std::string>& text) {
-  return text ? Json(*text) : Json();
-}
-Json time_or_null(const std::optional<int64_t>& time) {
-  return time ? Json(*time) : Json();
-}
-
 }  // namespace
 
 StreamClient describe_stream_client(std::optional<std::string> holder, const http::Headers& headers) {
@@ -85,16 +79,16 @@ StreamClient describe_stream_client(std::optional<std::string> holder, const htt
 }
 
 JsonObject client_json(const StreamClient& client) {
-  return {{"holder", text_or_null(client.holder)},
-          {"address", text_or_null(client.address)},
-          {"client", text_or_null(client.label)}};
+  return {{"holder", to_json(client.holder)},
+          {"address", to_json(client.address)},
+          {"client", to_json(client.label)}};
 }
 
 Json stream_json(const StreamClient& client, const StreamTimes& times, std::string_view transport) {
   JsonObject json = client_json(client);
   json["openedAt"] = times.opened_at;
-  json["connectedAt"] = time_or_null(times.connected_at);
-  json["lastWriteAt"] = time_or_null(times.last_write_at);
+  json["connectedAt"] = to_json(times.connected_at);
+  json["lastWriteAt"] = to_json(times.last_write_at);
   json["droppedEvents"] = 0;
   json["queuedBytes"] = 0;
   json["transport"] = transport;

@@ -37,7 +37,7 @@ class StreamConnection {
   void read_all() {
     while (auto message = socket_.read(tasks_.token())) {
       if (message->kind == Kind::close) return;
-      if (message->kind == Kind::ping) outbox_->send(std::move(message->data), Kind::pong);
+      if (message->kind == Kind::ping) outbox_->send_control(Kind::pong, std::move(message->data));
       if (message->kind == Kind::pong) unanswered_pings_ = 0;
       if (message->kind != Kind::text) continue;
       // A client that sends faster than we work is held up, not cut off for the pongs behind.
@@ -64,14 +64,17 @@ class StreamConnection {
   }
 
   void handle_all() {
-    while (const auto frame = received_.pop(tasks_.token())) frames_.handle(*frame);
+    while (const auto frame = received_.pop(tasks_.token())) {
+      outbox_->wait_for_room();
+      frames_.handle(*frame);
+    }
   }
 
   void ping() {
     while (tasks_.token().sleep_for(ping_interval)) {
       if (reads_ && unanswered_pings_ >= max_unanswered_pings) return tasks_.cancel();
       ++unanswered_pings_;
-      outbox_->send("", Kind::ping);
+      outbox_->send_control(Kind::ping);
     }
   }
 

@@ -96,10 +96,26 @@ void StreamHub::leave(const SharedChannel& channel, uint64_t connection, Farewel
   channel->unsubscribe(connection);
   if (!channel->subscribers().empty()) return;
   if (farewell == Farewell::final || channel->kind().name != "agent") return remove_unused(channel);
-  tasks_.start("abandoned channel", [this, channel, seen = channel->subscriptions()] {
-    const bool nobody_came = tasks_.token().sleep_for(return_time) && channel->subscriptions() == seen;
-    if (nobody_came) remove_unused(channel);
+  const Abandoned abandoned{channel, channel->subscriptions(),
+                            std::chrono::steady_clock::now() + return_time};
+  const bool is_first = abandoned_.with([&](auto& list) {
+    list.push_back(abandoned);
+    return list.size() == 1;
   });
+  // One task for all: connections may break by the hundred.
+  if (is_first) tasks_.start("abandoned channels", [this] { remove_abandoned(); });
+}
+
+void StreamHub::remove_abandoned() {
+  for (bool more = true; more;) {
+    const Abandoned next = abandoned_.with([](const auto& list) { return list.front(); });
+    if (!tasks_.token().sleep_for(next.until - std::chrono::steady_clock::now())) return;
+    if (next.channel->subscriptions() == next.subscriptions) remove_unused(next.channel);
+    more = abandoned_.with([](auto& list) {
+      list.pop_front();
+      return !list.empty();
+    });
+  }
 }
 
 void StreamHub::remove_unused(const SharedChannel& channel) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -102,9 +103,17 @@ class StreamHub {
     bool closed = false;
   };
 
+  /// A channel that lost its last client, who may return.
+  struct Abandoned {
+    SharedChannel channel;
+    uint64_t subscriptions;  // that it had until then
+    std::chrono::steady_clock::time_point until;
+  };
+
   std::shared_ptr<std::mutex> lock_of(const std::string& name);
   SharedChannel add(const std::string& name, const ChannelKind& kind, std::unique_ptr<ChannelSource> source);
   void remove_unused(const SharedChannel& channel);
+  void remove_abandoned();
   void account(int64_t growth);
   void trim_rings();
   void shrink_quiet_rings();
@@ -116,6 +125,7 @@ class StreamHub {
   Guarded<Connections> connections_;
   Guarded<std::map<std::string, std::weak_ptr<std::mutex>>> openings_;
   Guarded<Channels> channels_;
+  Guarded<std::deque<Abandoned>> abandoned_;  // the first has the least time left
   TaskGroup tasks_;
 };
 

@@ -27,7 +27,13 @@ class Outbox {
   bool offer(const FrameText& frame, const WaitingEvents& waiting);
   /// Events that are kept elsewhere anyway go out whatever waits, as do answers.
   void send(std::vector<FrameText> frames);
-  void send(std::string frame, Kind kind = Kind::text);
+  void send(std::string frame);
+  /// A ping or pong. Left out while 1,024 frames wait: the client wouldn't see it in time.
+  void send_control(Kind kind, std::string data = "");
+
+  /// Waits until so little waits that more answers may follow, or the connection ends. Who asks and never
+  /// reads the answers would fill the memory.
+  void wait_for_room();
 
   /// Ends the connection in place of all that waits.
   void cut_off(uint16_t code, std::string reason);
@@ -50,9 +56,14 @@ class Outbox {
     WaitingEvents events;
   };
 
+  // With mutex_ held.
+  void add(Item item, WaitingEvents events = nullptr);
+
   std::mutex mutex_;
   std::condition_variable changed_;
+  std::condition_variable taken_;
   std::deque<Waiting> frames_;
+  size_t bytes_ = 0;  // of all that waits
   std::optional<Item> last_;
   const CancelToken cut_;
 };

@@ -1,0 +1,83 @@
+// From a program that nobody has used yet to its first answer, and past its password.
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { openWorkbench } from './workbench.mjs';
+
+test("a newcomer connects a server of one's own, finds a folder and gets an answer that used a tool", async (t) => {
+  const bench = await openWorkbench({ isNew: true });
+  t.after(bench.close);
+  const { page, ask, see, press, say } = bench;
+  writeFileSync(join(bench.project, 'list.txt'), 'milk\n');
+
+  await page.goto(bench.url);
+  await see('Connect a model to begin.');
+  await press('A server of your own');
+  await page.getByLabel('Address').fill(bench.modelUrl + '/v1');
+  await press('Find models');
+  await page.getByRole('checkbox', { name: 'b-model' }).click();
+  await press('Test and use');
+
+  await press('Browse');
+  await press('project');
+  await press('Use this folder');
+  await ask('/script', [
+    { parts: [{ call: 'read', arguments: { path: 'list.txt' } }] },
+    { parts: [{ say: 'Nothing but milk.' }] },
+  ]);
+  await say('What shall I buy?');
+  await see('Nothing but milk.');
+  await page.getByRole('group', { name: 'read' }).getByText('list.txt').waitFor();
+  assert.match(JSON.stringify((await bench.requests()).at(-1).body.messages), /milk/);
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a newcomer adds a key, which is used and never shown again', async (t) => {
+  const prepare = ({ keep, service }) => keep('models.json', { providers: { anthropic: service } });
+  const bench = await openWorkbench({ isNew: true, prepare });
+  t.after(bench.close);
+  const { page, see, press } = bench;
+  const key = 'a-key-that-nobody-else-may-read';
+
+  await page.goto(bench.url);
+  await page.getByLabel('API key').fill(key);
+  await press('Save');
+  await page.getByLabel('Model').selectOption('a-model');
+  await page.getByLabel('Folder').fill(bench.project);
+  await bench.answer('Good morning.');
+  await bench.say('Hello');
+  await see('Good morning.');
+  assert.equal((await bench.requests()).at(-1).headers['x-api-key'], key);
+
+  await page.goto(bench.url + 'settings');
+  await see('Stored');
+  const shown = await page.locator('input').evaluateAll((inputs) => inputs.map((input) => input.value).join());
+  assert(!((await page.content()) + shown).includes(key));
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a password opens the page that was asked for, and again after a restart', async (t) => {
+  const bench = await openWorkbench({ environment: { NIMBO_WEB_PASSWORD: 'open sesame' } });
+  t.after(bench.close);
+  const { page, see, press } = bench;
+
+  await page.goto(bench.url + 'settings');
+  await page.getByLabel('Password').fill('open barley');
+  await press('Log in');
+  await see('Invalid password');
+  assert.equal(await page.getByLabel('Password').inputValue(), 'open barley');
+  // The server lets a while pass after a wrong one: the page waits, and the person doesn't press again.
+  await page.getByLabel('Password').fill('open sesame');
+  await press('Log in');
+  await page.getByRole('heading', { name: 'Settings' }).waitFor();
+
+  await bench.stop();
+  await bench.restart();
+  await page.getByLabel('Password').fill('open sesame');
+  await press('Log in');
+  await page.getByRole('heading', { name: 'Settings' }).waitFor();
+  await press('Log out');
+  await page.getByLabel('Password').waitFor();
+  assert.deepEqual(bench.faults, []);
+});
