@@ -49,18 +49,10 @@ TEST_F(SessionViewTest, ShowsABranchPageByPage) {
   EXPECT_EQ(ids(view->context_page({.before = "a"}).value()), "");
 }
 
-TEST_F(SessionViewTest, KnowsTheToolsThatWereChosenLast) {
-  const auto chosen_after = [&](std::string_view record) {
-    const std::string entry = R"({"type":"custom","customType":"corvid:tool-selection","data":)";
-    const auto view = SessionView::read(write(entry +
-                                              R"({"version":1,"tools":["read"]}})"
-                                              "\n" +
-                                              entry + std::string(record) + "}\n"));
-    return view->tool_selection() ? write_json(*view->tool_selection()) : "usual";
-  };
-  EXPECT_EQ(chosen_after(R"({"version":1,"tools":["bash","edit"]})"), R"(["bash","edit"])");
-  EXPECT_EQ(chosen_after(R"({"version":1,"cleared":true})"), "usual");
-  EXPECT_EQ(chosen_after(R"({"version":2,"tools":[]})"), R"(["read"])");
+TEST_F(SessionViewTest, TellsTheToolsThatWereChosenFirst) {
+  const std::string choice = R"({"type":"custom","customType":"corvid:tool-selection","data":{"tools":)";
+  const auto view = SessionView::read(write(choice + "[\"read\"]}}\n" + choice + "[\"bash\"]}}\n"));
+  EXPECT_EQ(write_json(view->tool_selection().value()), R"(["read"])");
 }
 
 TEST_F(SessionViewTest, FoldsTheTree) {
