@@ -59,11 +59,15 @@ TEST_F(SessionViewTest, FoldsTheTree) {
   const auto view = SessionView::read(
       write(say("a", "", "user", "Hello") + say("b", "a", "assistant", "") + say("c", "b", "user", "left") +
             say("d", "b", "user", "right") + say("e", "d", "assistant", "yes") +
-            say("p", "q", "user", "circle") + say("q", "p", "user", "circle")));
+            say("p", "q", "user", "circle") + say("q", "p", "user", "circle") +
+            R"({"type":"model_change","id":"m","parentId":null})"
+            "\n" +
+            say("n", "m", "user", "begun") + say("o", "n", "assistant", "so")));
   ASSERT_TRUE(view);
   const auto tree = parse_json(view->tree_json().value());
   ASSERT_TRUE(tree);
-  EXPECT_EQ(tree->as_array().size(), 2);
+  EXPECT_EQ(tree->as_array().size(), 3);
+  EXPECT_EQ(tree->at(1).at("branchPreview").at("text"), "begun") << "What says nothing borrows words";
   const Json& root = tree->at(0);
   EXPECT_EQ(root.at("entry").at("id"), "a");
   EXPECT_EQ(write_json(root.at("branchPreview")), R"({"role":"user","text":"Hello"})");
