@@ -289,14 +289,15 @@ http::Response get_session_reference(AppState& state, http::Request& request) {
 http::Response get_session_stats(AppState& state, http::Request& request) {
   const auto body = TRY_OR_ANSWER(http::read_body<IdsBody>(request));
   JsonObject stats;
-  for (const std::string& id : body.ids) {
-    const auto path = find_session_path(state.paths.sessions_dir, id);
-    const auto view = path ? SessionView::read(*path) : fail("");
+  const auto paths = find_session_paths(state.paths.sessions_dir, body.ids);
+  for (size_t i = 0; i < paths.size(); i++) {
+    const auto view = paths[i] ? SessionView::read(*paths[i]) : fail("");
     const auto model = view ? view->branch_model({}) : fail("");
     if (!model) continue;
-    stats[id] = {{"tokens", to_json(view->stats().tokens)}, {"cost", view->stats().cost},
-                 {"toolCalls", view->stats().tool_calls},   {"totalActiveMs", view->active_ms()},
-                 {"model", to_json(model->model)},          {"thinkingLevel", model->thinking_level}};
+    stats[body.ids[i]] = {
+        {"tokens", to_json(view->stats().tokens)}, {"cost", view->stats().cost},
+        {"toolCalls", view->stats().tool_calls},   {"totalActiveMs", view->active_ms()},
+        {"model", to_json(model->model)},          {"thinkingLevel", model->thinking_level}};
   }
   return json_response({{"stats", std::move(stats)}});
 }
