@@ -104,12 +104,32 @@ Result<EntriesPage> read_entries_page(const std::string& path, const EntriesQuer
   return page;
 }
 
+/// All entries without what was said, which is nearly all of a long conversation.
+Result<std::vector<Json>> read_entries_without_content(const std::string& path) {
+  std::vector<Json> entries;
+  auto reader = TRY(SessionReader::open(path));
+  while (const Json* entry = TRY(reader.next())) {
+    if (!entry->is_object()) continue;
+    JsonObject kept;
+    for (const auto& [key, value] : entry->get_object())
+      if (key != "message") kept[key] = value;
+    if (const Json* message = find_member(*entry, "message"); message && message->is_object()) {
+      JsonObject about;
+      for (const auto& [key, value] : message->get_object())
+        if (key != "content" && key != "details") about[key] = value;
+      kept["message"] = std::move(about);
+    }
+    entries.emplace_back(std::move(kept));
+  }
+  return entries;
+}
+
 /// Puts beside the page's messages what the user wants to be told of.
 Result<> add_notices(const AppState& state, const std::string& path, const SessionView& view,
                      const std::optional<std::string>& leaf_id, ContextPage& page) {
   const NoticeSwitches wanted = load_settings(state.paths, view.summary().header.cwd).notices;
   if (!wanted.any()) return {};
-  const std::vector<Json> entries = TRY(read_session_entries(path));
+  const std::vector<Json> entries = TRY(read_entries_without_content(path));
   add_transcript_notices_json(page.messages, page.entry_ids,
                               compute_transcript_notices(entries, leaf_id, wanted));
   return {};
