@@ -175,7 +175,7 @@ constexpr std::array<Field, 1> IdsBody::fields{field<&IdsBody::ids>("ids")};
 http::Response get_session_detail(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<DetailQuery>(request));
   const std::string path = TRY_OR_ANSWER(requested_session(state, request));
-  const auto answer = [&]() -> Result<std::string> {
+  auto answer = [&]() -> Result<std::string> {
     const FileInfo file = TRY(file_info(path));
     const SessionView view = TRY(SessionView::read(path));
     ContextPage context = TRY(view.context_page(page_options(query, request)));
@@ -200,9 +200,10 @@ http::Response get_session_detail(AppState& state, http::Request& request) {
     };
     if (query.tree == "summary") rest["treeFormat"] = "summary";
     if (view.tool_selection()) rest["toolNames"] = *view.tool_selection();
-    return text.append(write_json(rest), 1);
+    text.append(write_json(rest), 1);
+    return text;
   }();
-  return answer ? json_text_response(*answer) : internal_error_response(answer.error());
+  return answer ? json_text_response(*std::move(answer)) : internal_error_response(answer.error());
 }
 
 http::Response get_stored_session_state(AppState& state, http::Request& request) {
