@@ -67,18 +67,31 @@ class SchemaCompiler {
  public:
   explicit SchemaCompiler(CompiledSchema& compiled) : compiled_(compiled) { find_names(compiled.schema); }
 
+  Result<> compile() {
+    TRY(add_schema(compiled_.schema));
+    while (!pending_.empty()) {
+      const Json* schema = pending_.back();
+      pending_.pop_back();
+      TRY(add_schema(*schema));
+    }
+    return {};
+  }
+
+ private:
   Result<> add_schema(const Json& schema) {
     if (schema.is_bool() || !added_.insert(&schema).second) return {};
     if (!schema.is_object()) return fail(ErrorKind::invalid, "{} is not a schema", write_json(schema));
     // Beside a reference nothing else counts.
-    if (const auto reference = string_member(schema, "$ref")) return add_reference(*reference);
+    if (const auto reference = string_member(schema, "$ref")) {
+      add_reference(*reference);
+      return {};
+    }
     for (const auto& member : schema.get_object())
       if (const SchemaKeyword* keyword = find_schema_keyword(member.key(), compiled_.draft))
         TRY(add_keyword(*keyword, member.value()));
     return {};
   }
 
- private:
   // Schemas can be referred to by names that they give themselves.
   void find_names(const Json& value) {
     if (const auto name = string_member(value, compiled_.draft == 4 ? "id" : "$id"))
@@ -126,10 +139,10 @@ class SchemaCompiler {
     return {};
   }
 
-  Result<> add_reference(std::string_view reference) {
+  void add_reference(std::string_view reference) {
     const Json* target = resolve(reference);
     compiled_.targets.emplace(reference, target);
-    return target ? add_schema(*target) : Result<>();
+    if (target) pending_.push_back(target);
   }
 
   const Json* resolve(std::string_view reference) const {
@@ -149,12 +162,14 @@ class SchemaCompiler {
   CompiledSchema& compiled_;
   std::map<std::string, const Json*, std::less<>> names_;
   std::set<const Json*> added_;
+  // What references lead to. Going there at once would need as much stack as a schema's author likes.
+  std::vector<const Json*> pending_;
 };
 
 Result<JsonSchema> JsonSchema::compile(const Json& schema) {
   const auto compiled = std::make_shared<CompiledSchema>(
       CompiledSchema{.schema = Json(schema, boost::json::storage_ptr()), .draft = draft_of(schema)});
-  TRY(SchemaCompiler(*compiled).add_schema(compiled->schema));
+  TRY(SchemaCompiler(*compiled).compile());
   return JsonSchema(compiled);
 }
 
@@ -205,7 +220,12 @@ bool SchemaRun::check_reference(std::string_view reference, const Json& value) {
     return fail("failed to resolve {}: {}", reference, std::string_view("a schema may only refer to itself"));
   }
   const auto [entry, first] = referred_.try_emplace({target, &value, violations_ != nullptr}, true);
-  if (first) entry->second = check(*target, value);
+  if (!first) return entry->second;
+  if (reference_depth_ == deepest_reference)
+    return entry->second = fail("Too many references lead to {}", reference);
+  ++reference_depth_;
+  entry->second = check(*target, value);
+  --reference_depth_;
   return entry->second;
 }
 

@@ -62,6 +62,8 @@ class SchemaRun {
   // What references have led to, for which value, and whether that was to be reported. While one is
   // being checked it counts as valid: a circle adds nothing.
   std::map<std::tuple<const Json*, const Json*, bool>, bool> referred_;
+  int reference_depth_ = 0;  // of references being checked, each inside the one before
+  static constexpr int deepest_reference = 1000;
 };
 
 /// What a keyword may hold.

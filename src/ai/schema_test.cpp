@@ -148,6 +148,11 @@ TEST(JsonSchema, HostileSchemasComeToAnEnd) {
     levels += fmt::format(R"(,"l{0}":{{"allOf":[{{"$ref":"#/l{1}"}},{{"$ref":"#/l{1}"}}]}})", i, i - 1);
   EXPECT_FALSE(accepts(R"({"allOf":[{"$ref":"#/l60"}],)" + levels + "}", "1"));
   EXPECT_TRUE(accepts(R"({"allOf":[{"$ref":"#/l60"}],)" + levels + "}", "null"));
+  // Followed one inside the other, so many references would need more than a thread's stack.
+  std::string chain = R"({"$ref":"#/c0")";
+  for (int i = 0; i < 30'000; ++i)
+    chain += fmt::format(R"(,"c{}":{{"allOf":[{{"$ref":"#/c{}"}}]}})", i, i + 1);
+  EXPECT_FALSE(accepts(chain + R"(,"c30000":{}})", "1"));
 }
 
 TEST(StrictSchema, RequiresEveryPropertyAndLetsOptionalOnesBeNull) {

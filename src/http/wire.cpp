@@ -130,6 +130,8 @@ RequestReader::Event RequestReader::read(std::string_view& input) {
   const bool had_head = parser.is_header_done();
   if (had_head && body_too_large()) return Event::body_too_large;
   while (!parser.is_done() && !input.empty()) {
+    // The parser aborts when the end of a chunked body, five bytes at least, comes in smaller pieces.
+    if (parser.is_header_done() && parser.chunked() && input.size() < 5) break;
     error_code error;
     input.remove_prefix(parser.put(boost::asio::const_buffer(input.data(), input.size()), error));
     if (!had_head && parser.is_header_done() && !error) return Event::head;

@@ -10,6 +10,8 @@ namespace {
 
 constexpr std::string_view byte_order_mark = "\uFEFF";
 constexpr size_t context_lines = 4;
+// A larger change isn't shown: its text would stand in the conversation several times over.
+constexpr size_t most_shown_bytes = 4 << 20;
 
 struct EditToolDetails {
   std::string diff;
@@ -78,7 +80,7 @@ FsResult<Change> edit_file(const HarnessEnv& env, const std::string& path, const
 
 Json describe(const Change& change, const std::string& path, const CancelToken& cancel) {
   const auto diff = diff_lines(change.before, change.after, cancel);
-  if (!diff) return nullptr;
+  if (!diff || count_shown_bytes(*diff, context_lines) > most_shown_bytes) return nullptr;
   return to_json(EditToolDetails{render_line_diff(*diff, context_lines),
                                  render_patch(*diff, path, context_lines),
                                  diff->changes.front().new_begin + 1});

@@ -41,32 +41,43 @@ std::string to_loose_form(std::string_view text) {
   }
 }
 
-std::vector<size_t> find_all(std::string_view text, std::string_view part) {
-  std::vector<size_t> places;
-  for (size_t at = 0; (at = text.find(part, at)) != std::string_view::npos; at += part.size())
-    places.push_back(at);
+// Takes linear time. The usual search doesn't in a long run of spaces, when it looks for another one.
+size_t find_text(std::string_view text, std::string_view part, size_t from = 0) {
+  const void* found = memmem(text.data() + from, text.size() - from, part.data(), part.size());
+  return found ? static_cast<const char*>(found) - text.data() : std::string_view::npos;
+}
+
+// Where a text stands in another one.
+struct Places {
+  size_t count = 0;
+  std::vector<size_t> first;  // as many as are shown
+
+  static constexpr size_t most_shown = 5;
+};
+
+Places find_places(std::string_view text, std::string_view part) {
+  Places places;
+  for (size_t at = 0; (at = find_text(text, part, at)) != std::string_view::npos; at += part.size())
+    if (++places.count <= Places::most_shown) places.first.push_back(at);
   return places;
 }
 
 // Where each line begins, and the end of the last one.
 std::vector<size_t> line_bounds(std::string_view text) {
-  std::vector<size_t> bounds = find_all(text, "\n");
-  for (size_t& bound : bounds) ++bound;
-  bounds.insert(bounds.begin(), 0);
+  std::vector<size_t> bounds{0};
+  for (size_t at = 0; (at = text.find('\n', at)) != std::string_view::npos;) bounds.push_back(++at);
   if (bounds.back() != text.size()) bounds.push_back(text.size());
   return bounds;
 }
 
 // Shows the lines around the first places, so that the model can tell them apart.
-std::string list_places(std::string_view content, std::string_view searched,
-                        const std::vector<size_t>& places) {
-  constexpr size_t most = 5;
+std::string list_places(std::string_view content, std::string_view searched, const Places& places) {
   const auto lines = split(content, '\n');
   std::string list = "\nMatching locations (line labels are diagnostic; do not include them in oldText):\n";
   size_t line = 0, counted = 0;
-  for (size_t i = 0; i < std::min(places.size(), most); ++i) {
-    line += std::ranges::count(searched.substr(counted, places[i] - counted), '\n');
-    counted = places[i];
+  for (size_t i = 0; i < places.first.size(); ++i) {
+    line += std::ranges::count(searched.substr(counted, places.first[i] - counted), '\n');
+    counted = places.first[i];
     list += fmt::format("Match {} at line {}:\n", i + 1, line + 1);
     for (size_t near = line - (line > 0); near <= line + 1 && near < lines.size(); ++near) {
       const std::string_view shown = first_chars(lines[near], 200);
@@ -74,7 +85,8 @@ std::string list_places(std::string_view content, std::string_view searched,
       list += fmt::format("{}: {}{}\n", near + 1, shown, cut ? " [line truncated]" : "");
     }
   }
-  if (places.size() > most) list += "[More matches omitted; use read to inspect the intended region.]\n";
+  if (places.count > places.first.size())
+    list += "[More matches omitted; use read to inspect the intended region.]\n";
   return list +
          "Read the intended region and include enough surrounding text to make oldText unique before "
          "retrying.";
@@ -101,9 +113,9 @@ class Editing {
       if (edits_[i].old_text.empty())
         return refuse(fmt::format("{}oldText must not be empty in {}.", alone() ? "" : name(i) + ".", path_));
     loose_ = std::ranges::any_of(edits_, [&](const ReplaceEditJson& edit) {
-      if (content_.contains(edit.old_text)) return false;
+      if (find_text(content_, edit.old_text) != std::string::npos) return false;
       const std::string loose = to_loose_form(edit.old_text);
-      return !loose.empty() && loose_content_.contains(loose);
+      return !loose.empty() && find_text(loose_content_, loose) != std::string::npos;
     });
     std::vector<PlacedEdit> placed;
     for (size_t i = 0; i < edits_.size(); ++i) placed.push_back(TRY(place(i)));
@@ -139,9 +151,9 @@ FsResult<PlacedEdit> Editing::place(size_t index) const {
   const std::string& old_text = edits_[index].old_text;
   const std::string loose_text = to_loose_form(old_text);
   const std::string& base = loose_ ? loose_content_ : content_;
-  size_t begin = base.find(old_text), size = old_text.size();
+  size_t begin = find_text(base, old_text), size = old_text.size();
   if (begin == std::string::npos && loose_ && !loose_text.empty()) {
-    begin = base.find(loose_text);
+    begin = find_text(base, loose_text);
     size = loose_text.size();
   }
   if (begin == std::string::npos)
@@ -151,12 +163,12 @@ FsResult<PlacedEdit> Editing::place(size_t index) const {
                   ErrorKind::not_found);
   // Places that differ in look-alikes only are too alike for a model. White space alone has no loose form.
   const std::string& searched = loose_text.empty() ? base : loose_content_;
-  const auto places = find_all(searched, loose_text.empty() ? old_text : loose_text);
-  if (places.size() > 1)
+  const Places places = find_places(searched, loose_text.empty() ? old_text : loose_text);
+  if (places.count > 1)
     return refuse(fmt::format(
         "Found {} occurrences of {} in {}. The text must be unique \u2014 include more "
         "surrounding context to disambiguate.{}",
-        places.size(), alone() ? "the text" : name(index), path_, list_places(content_, searched, places)));
+        places.count, alone() ? "the text" : name(index), path_, list_places(content_, searched, places)));
   return PlacedEdit{begin, begin + size, index, edits_[index].new_text};
 }
 

@@ -45,6 +45,19 @@ TEST_F(EditTool, TakesTheShapesThatModelsSend) {
               testing::StartsWith("tool error: not_found: "));
 }
 
+// Such as a program for browsers without a line break. Its text would weigh more than all of the
+// conversation.
+TEST_F(EditTool, ShowsNoChangeOfAHugeLine) {
+  const std::string line(5'000'000, ' ');
+  write(line + "a\n");
+  const std::string old_text = std::string(100'000, ' ') + "a";
+  const auto result =
+      run(edit_tool, write_json(Json{{"path", "f"}, {"oldText", old_text}, {"newText", "b"}}));
+  ASSERT_TRUE(result) << result.error().text();
+  EXPECT_TRUE(result->details->is_null());
+  EXPECT_TRUE(read_file(folder / "f") == line.substr(100'000) + "b\n");
+}
+
 // Another session edits the same file through a link.
 TEST_F(EditTool, NoEditIsLost) {
   folder.link("f", "link");

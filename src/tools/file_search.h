@@ -26,7 +26,7 @@ struct FileMatches {
   LineTotals totals;
   std::vector<LineTotals> totals_at;  // of the output up to each match, for the first `kept_apart`
 
-  static constexpr size_t kept_apart = 10'000;
+  static constexpr size_t kept_apart = 1'000;
 };
 
 /// Waits until all files before this one were dealt with, and tells how many matches the answer still

@@ -123,6 +123,7 @@ class TreeSearch {
   std::vector<FoundInFile> search(const Batch& batch, const CancelToken& cancel) {
     std::vector<FoundInFile> found;
     uint64_t count = 0;
+    size_t text_size = 0;
     const MatchesLeft matches_left = [&] {
       batches_.await_turn(batch);
       return answer_.matches_left() - std::min(answer_.matches_left(), count);
@@ -134,6 +135,9 @@ class TreeSearch {
       auto matches = search_file(query_.lines, *file, to_utf8(path), matches_left, cancel);
       if (!matches || matches->count == 0) continue;
       count += matches->count;
+      // Batches wait for each other, so they hold no text that would be cut off the answer.
+      if (text_size >= ListAnswer::enough) matches->text = std::string();
+      text_size += matches->text.size();
       found.push_back({*std::move(matches), last && batch.folder->last});
     }
     return found;

@@ -249,6 +249,13 @@ std::optional<LineDiff> diff_lines(std::string_view old_text, std::string_view n
   return diff;
 }
 
+size_t count_shown_bytes(const LineDiff& diff, size_t context) {
+  size_t bytes = 0;
+  for (const Hunk& hunk : make_hunks(diff, context))
+    show_hunk(diff, hunk, [&](char, size_t, std::string_view line) { bytes += line.size(); });
+  return bytes;
+}
+
 std::string render_line_diff(const LineDiff& diff, size_t context) {
   const size_t most = std::max(count_shown_lines(diff.old_lines), count_shown_lines(diff.new_lines));
   const size_t width = fmt::formatted_size("{}", most);

@@ -28,8 +28,10 @@ struct LineDiff {
 std::optional<LineDiff> diff_lines(std::string_view old_text, std::string_view new_text,
                                    const CancelToken& cancel);
 
-// Both show so many equal lines around each change.
+// These show so many equal lines around each change.
 
+/// How much text that is.
+size_t count_shown_bytes(const LineDiff& diff, size_t context);
 /// For people: each line with its number.
 std::string render_line_diff(const LineDiff& diff, size_t context);
 /// For programs: a unified patch.

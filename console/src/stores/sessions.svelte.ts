@@ -107,4 +107,7 @@ class SessionStore {
 }
 
 export const sessions = new SessionStore();
-export const sessionTitle = (session: SessionInfo) => session.name || session.firstMessage.slice(0, 200);
+
+/** Empty when nothing was said yet, which the server tells in English. */
+export const sessionTitle = ({ name, firstMessage }: SessionInfo) =>
+  name || (firstMessage === '(no messages)' ? '' : firstMessage.slice(0, 200));
