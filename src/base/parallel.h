@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
 
 #include "base/task.h"
 
@@ -12,12 +13,15 @@ namespace corvid {
 template <class MakeWorker>
 void share_out(size_t count, MakeWorker&& make_worker, size_t threads = 8) {
   std::atomic<size_t> next = 0;
-  const auto take_items = [&] {
+  std::atomic<size_t> started = 1;
+  std::function<void()> take_items;
+  TaskGroup helpers;
+  take_items = [&] {
+    // Each thread starts the next one first: none waits until all are there.
+    if (next + 1 < count && started++ < threads) helpers.start("parallel work", take_items);
     auto&& work = make_worker();
     for (size_t item = next++; item < count; item = next++) work(item);
   };
-  TaskGroup helpers;
-  for (size_t i = 1; i < std::min(count, threads); i++) helpers.start("parallel work", take_items);
   take_items();
   helpers.wait();
 }

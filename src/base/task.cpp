@@ -23,13 +23,12 @@ class ThreadPool {
   }
 
   void run(std::move_only_function<void()> work) {
-    std::lock_guard lock(mutex_);
-    work_.push_back(std::move(work));
-    if (idle_ >= work_.size()) {
-      wake_.notify_one();
-    } else {
-      std::thread([this] { serve(); }).detach();
+    {
+      std::lock_guard lock(mutex_);
+      work_.push_back(std::move(work));
+      if (idle_ >= work_.size()) return wake_.notify_one();
     }
+    std::thread([this] { serve(); }).detach();
   }
 
  private:

@@ -44,7 +44,8 @@ void add_entry(const Json& entry, SaidText& said) {
 
 }  // namespace
 
-Result<const SaidText*> SaidTextReader::read(const std::string& path, const std::function<bool()>& over) {
+Result<const SaidText*> SaidTextReader::read(const std::string& path, const std::function<bool()>& over,
+                                             const LineTest& wanted) {
   said_.text.clear();
   said_.blocks.clear();
   auto file = TRY(open_file(path));
@@ -55,7 +56,7 @@ Result<const SaidText*> SaidTextReader::read(const std::string& path, const std:
     const bool stopped = over();
     if (stopped || line.size() >= line_limit) said_.complete = false;
     if (stopped) break;
-    if (line.size() >= line_limit || is_tool_result(line)) continue;
+    if (line.size() >= line_limit || is_tool_result(line) || (wanted && !wanted(line))) continue;
     if (const auto entry = scratch_.parse(line)) add_entry(**entry, said_);
   }
   return &said_;
@@ -105,19 +106,27 @@ std::shared_ptr<const SaidText> SaidTextCache::find(const std::string& path, con
   });
 }
 
-void SaidTextCache::store(const SessionInfo& session, const FileInfo& file, const SaidText& said) {
-  const uint64_t weight = said.text.size() + said.blocks.size() * sizeof(SaidText::Block);
-  File kept{session.modified, file.size, file.modified_ms};
-  const bool copies = files_.with([&](Files& files) {
+bool SaidTextCache::asks_again(const SessionInfo& session, const FileInfo& file) {
+  return files_.with([&](Files& files) {
     const auto known = files.by_path.find(session.path);
-    const bool seen = known != files.by_path.end() && known->second.is_as(file);
+    if (known != files.by_path.end() && known->second.is_as(file)) return true;
     files.forget(session.path);
-    if (seen && weight <= size_limit_ && files.shrink_to(size_limit_ - weight, session.modified))
-      kept.weight = weight;
-    files.add(session.path, kept);
-    return kept.weight > 0;
+    files.add(session.path, {session.modified, file.size, file.modified_ms});
+    return false;
   });
-  if (!copies) return;
+}
+
+void SaidTextCache::store(const SessionInfo& session, const FileInfo& file, const SaidText& said) {
+  File kept{session.modified, file.size, file.modified_ms};
+  const uint64_t weight = said.text.size() + said.blocks.size() * sizeof(SaidText::Block);
+  const bool has_room = files_.with([&](Files& files) {
+    files.forget(session.path);
+    const bool fits = weight <= size_limit_ && files.shrink_to(size_limit_ - weight, session.modified);
+    if (fits) kept.weight = weight;
+    files.add(session.path, kept);
+    return fits;
+  });
+  if (!has_room) return;
   // Others needn't wait for the copy.
   auto copy = std::make_shared<const SaidText>(said);
   files_.with([&](Files& files) {

@@ -30,8 +30,12 @@ class SaidTextReader {
  public:
   static constexpr size_t file_limit = 16 << 20;  // what stands behind it isn't read
 
-  /// Valid until the next call. Incomplete when `over` has ended it, and where lines are too long.
-  Result<const SaidText*> read(const std::string& path, const std::function<bool()>& over);
+  using LineTest = std::function<bool(std::string_view line)>;
+
+  /// Valid until the next call. Incomplete when `over` has ended it, and where lines are too long. Lines of
+  /// the file that aren't `wanted` are left out.
+  Result<const SaidText*> read(const std::string& path, const std::function<bool()>& over,
+                               const LineTest& wanted = {});
 
  private:
   LineReader lines_{OpenFile()};
@@ -49,8 +53,10 @@ class SaidTextCache {
   void keep_only(const std::vector<SessionInfo>& sessions);
   /// Null when the file isn't known as it is now.
   std::shared_ptr<const SaidText> find(const std::string& path, const FileInfo& file);
-  /// Keeps what it gets for the second time: a first search needn't pay for copies that no other may
-  /// want. Makes room by forgetting what is older than the session, or keeps nothing.
+  /// Whether it has been asked about that file before, as it is now. Only then it is worth keeping: a first
+  /// search needn't pay for copies that no other may want.
+  bool asks_again(const SessionInfo& session, const FileInfo& file);
+  /// Makes room by forgetting what is older than the session, or keeps nothing.
   void store(const SessionInfo& session, const FileInfo& file, const SaidText& said);
 
  private:

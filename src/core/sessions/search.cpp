@@ -70,14 +70,36 @@ std::string_view last_chars(std::string_view text, size_t count) {
   return text.substr(begin);
 }
 
+/// JSON always writes these as they are, unless by their numbers.
+bool is_plain(char c) {
+  return static_cast<unsigned char>(c) >= ' ' && c != '"' && c != '\\' && c != '/';
+}
+
+/// A character written by its number, as "\u00e9".
+bool has_numbered_character(std::string_view json) {
+  for (size_t at = json.find('\\'); at != json.npos; at = json.find('\\', at + 2))
+    if (json.substr(at + 1).starts_with('u')) return true;
+  return false;
+}
+
 struct Search {
   Search(const std::vector<std::string>& terms, SaidTextCache& cache, const CancelToken& cancel)
       : cache(cache), cancel(cancel) {
-    for (const std::string& term : terms) finders.emplace_back(term);
+    for (const std::string& term : terms) {
+      finders.emplace_back(term);
+      plain = plain && std::ranges::all_of(term, is_plain);
+    }
   }
   bool over() const { return cancel.cancelled() || std::chrono::steady_clock::now() > deadline; }
+  /// Whether one of the terms may stand in a line of a file. It costs much less than to parse it.
+  bool may_be_in(std::string_view line) const {
+    return !plain || has_numbered_character(line) ||
+           std::ranges::any_of(finders,
+                               [&](const TextFinder& finder) { return finder.find(line).has_value(); });
+  }
 
   std::vector<TextFinder> finders;  // the first one's match is shown
+  bool plain = true;
   SaidTextCache& cache;
   const CancelToken& cancel;
   std::chrono::steady_clock::time_point deadline = std::chrono::steady_clock::now() + time_limit;
@@ -132,9 +154,11 @@ Outcome search_file(const SessionInfo& session, const Search& search, SaidTextRe
   if (const auto known = search.cache.find(session.path, *file)) {
     outcome.hit = search_messages(*known, search);
   } else {
-    const auto said = reader.read(session.path, [&] { return search.over(); });
+    const bool keeps = search.cache.asks_again(session, *file);
+    const auto may_match = [&](std::string_view line) { return keeps || search.may_be_in(line); };
+    const auto said = reader.read(session.path, [&] { return search.over(); }, may_match);
     if (!said) return {.truncated = true};
-    if ((*said)->complete) search.cache.store(session, *file, **said);
+    if (keeps && (*said)->complete) search.cache.store(session, *file, **said);
     outcome = {search_messages(**said, search), !(*said)->complete};
   }
   if (!outcome.hit && file->size > SaidTextReader::file_limit) outcome.truncated = true;

@@ -78,7 +78,7 @@ TEST_F(SearchTest, ThreadsFindWhatOneAfterAnotherFinds) {
       const auto found = search_sessions({session}, query, empty, CancelToken::none()).value().results;
       if (!found.empty() && ++count <= 30) expected += write_json(to_json(found[0])) + "\n";
     }
-    for (int run = 0; run < 2; run++) {  // from the files, then from what was kept
+    for (int run = 0; run < 3; run++) {  // the last one from what was kept
       const auto response = search_sessions(sessions, query, cache, CancelToken::none()).value();
       std::string found;
       for (const auto& hit : response.results) found += write_json(to_json(hit)) + "\n";
@@ -106,7 +106,7 @@ TEST(SaidTextCacheTest, ForgetsTheOldestFirst) {
   SaidTextCache cache(3400);
   const auto keep = [&](std::string_view name, size_t size) {
     const SessionInfo session{.path = std::string(name), .modified = std::string(name)};
-    for (int time = 0; time < 2; time++) cache.store(session, {}, {.text = std::string(size, 'x')});
+    cache.store(session, {}, {.text = std::string(size, 'x')});
   };
   const auto kept = [&] {
     std::string names;
