@@ -80,6 +80,11 @@ test('a session gets another model and a name, is copied, and found by its words
   const { page, see, say, press } = bench;
   const sessions = page.getByRole('navigation', { name: 'Sessions' });
 
+  // A slow first message: the list tells of its session before.
+  await page.route(/\/api\/agent\/[^/]+$/, async (route) => {
+    if (route.request().postData()?.includes('"prompt"')) await sessions.getByRole('link').first().waitFor();
+    await route.continue();
+  });
   await bench.answer('The wren is small.');
   await bench.begin('Name a bird');
   await see('The wren is small.');

@@ -59,9 +59,10 @@ class SessionStore {
     return this.list.find((session) => session.id === id);
   }
 
-  /** Shows a new session at once. */
-  add(id: string, cwd: string, firstMessage: string): void {
-    this.list = [{ id, cwd, firstMessage, modified: new Date().toISOString() }, ...this.list];
+  /** Shows a new session at once, which the list may have brought before. */
+  add(session: Omit<SessionInfo, 'modified'>): void {
+    const others = this.list.filter(({ id }) => id !== session.id);
+    this.list = [{ ...session, modified: new Date().toISOString() }, ...others];
   }
 
   /** What the open session's stream tells comes before anyone asks. */
