@@ -80,11 +80,6 @@ test('a session gets another model and a name, is copied, and found by its words
   const { page, see, say, press } = bench;
   const sessions = page.getByRole('navigation', { name: 'Sessions' });
 
-  // A slow first message: the list tells of its session before.
-  await page.route(/\/api\/agent\/[^/]+$/, async (route) => {
-    if (route.request().postData()?.includes('"prompt"')) await sessions.getByRole('link').first().waitFor();
-    await route.continue();
-  });
   await bench.answer('The wren is small.');
   await bench.begin('Name a bird');
   await see('The wren is small.');
@@ -232,5 +227,20 @@ test('other tools, a message taken back, and a program that dies in the middle o
   await page.reload();
   await see('Good morning.');
   await see('Here is the rest.');
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a new session opens although the server was quicker to list it', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, see } = bench;
+  await page.route('**/api/agent/new', async (route) => {
+    const response = await route.fetch();
+    await page.waitForResponse(/sessions\?details=1/);
+    await route.fulfill({ response });
+  });
+  await bench.answer('Good morning.');
+  await bench.begin('Hello');
+  await see('Good morning.');
   assert.deepEqual(bench.faults, []);
 });
