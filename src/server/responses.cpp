@@ -9,6 +9,10 @@ http::Response json_error_response(int status, std::string_view message) {
   return {.status = status, .headers = {{"Content-Type", "application/json"}}, .body = std::move(body)};
 }
 
+http::Response detailed_error_response(int status, const Json& body) {
+  return {.status = status, .headers = {{"Content-Type", "application/json"}}, .body = write_json(body)};
+}
+
 http::Response internal_error_response(const Error& error) {
   return json_error_response(500, error.message);
 }

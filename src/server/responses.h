@@ -13,6 +13,8 @@ namespace corvid::server {
 
 /// {"error":"..."}
 http::Response json_error_response(int status, std::string_view message);
+/// An error with more to say than its text.
+http::Response detailed_error_response(int status, const Json& body);
 /// Status 500 with the error's text.
 http::Response internal_error_response(const Error& error);
 

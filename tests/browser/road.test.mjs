@@ -229,3 +229,18 @@ test('other tools, a message taken back, and a program that dies in the middle o
   await see('Here is the rest.');
   assert.deepEqual(bench.faults, []);
 });
+
+test('a new session opens although the server was quicker to list it', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, see } = bench;
+  await page.route('**/api/agent/new', async (route) => {
+    const response = await route.fetch();
+    await page.waitForResponse(/sessions\?details=1/);
+    await route.fulfill({ response });
+  });
+  await bench.answer('Good morning.');
+  await bench.begin('Hello');
+  await see('Good morning.');
+  assert.deepEqual(bench.faults, []);
+});

@@ -45,7 +45,8 @@ function findChromium() {
 
 /**
  * `prepare` may fill the agent directory first, which has a model to work with unless `isNew` is set; `options` and
- * `environment` are corvid's. Call `close` at the end. `faults` are the errors that no script of the page has caught.
+ * `environment` are corvid's. Call `close` at the end. `faults` are the errors that no script of the page has caught,
+ * and what its policy has forbidden.
  */
 export async function openWorkbench({ isNew = false, prepare, options = [], environment } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'corvid-browser-'));
@@ -72,6 +73,7 @@ export async function openWorkbench({ isNew = false, prepare, options = [], envi
   page.setDefaultTimeout(patience);
   const faults = [];
   page.on('pageerror', (error) => faults.push(error.message));
+  page.on('console', (message) => /Security Policy/.test(message.text()) && faults.push(message.text()));
 
   const message = page.getByRole('textbox', { name: 'Message' });
   const press = (name) => page.getByRole('button', { name, exact: true }).click();

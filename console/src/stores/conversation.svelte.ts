@@ -14,6 +14,9 @@ export interface Image {
 
 const answerable = ['select', 'confirm', 'input', 'editor', 'custom'];
 
+/** How many turns are read at once while someone scrolls back. */
+const usualTail = 200;
+
 /** What a person wrote. */
 export interface Draft {
   text: string;
@@ -149,14 +152,15 @@ export class Conversation {
     });
   }
 
-  readOlder(tail = 200): Promise<void> {
+  readOlder(tail = usualTail): Promise<void> {
     const before = this.transcript.edge;
     if (!before) return Promise.resolve();
     this.readingOlder ??= this.attempt(async () => {
       const page = await api.context(this.id, { before, tail });
       if (before !== this.transcript.edge) return;
       this.transcript.takeOlder(page);
-      void this.readTimes(page);
+      // Whoever searches passes by.
+      if (tail === usualTail) void this.readTimes(page);
     }).finally(() => (this.readingOlder = null));
     return this.readingOlder;
   }

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "core/agent/commands.h"
+#include "core/agent/session_records.h"
 #include "harness/session/durable_store.h"
 #include "harness/session_file.h"
 #include "os/socket.h"
@@ -65,6 +66,24 @@ TEST_F(AgentSessionsTest, StayAwakeWhileTheyWork) {
   EXPECT_THAT(sessions.ids(), IsEmpty());
   // Whoever still holds the agent must not believe that it works on.
   EXPECT_EQ(backend->prompt("Hello?", {}, QueueKind::steer).error().message, "AgentHarness was closed");
+}
+
+TEST_F(AgentSessionsTest, RememberWhichToolsWereChosen) {
+  command({{"type", "set_model"}, {"provider", "p"}, {"modelId", "one"}});
+  using Names = std::vector<std::string>;
+  const struct {
+    JsonObject command;
+    std::optional<Names> remembered;
+  } cases[] = {
+      {{{"toolNames", {"read", 7, "ls"}}}, Names{"read", "ls"}},
+      {{{"toolNames", "read"}}, Names{"read", "bash", "edit", "write"}},  // no list: the usual ones, for good
+      {{}, std::nullopt},
+  };
+  for (auto [members, remembered] : cases) {
+    members["type"] = "set_tools";
+    command(members);
+    EXPECT_EQ(read_tool_selection(sessions.find("s")->place().file), remembered) << write_json(members);
+  }
 }
 
 TEST_F(AgentSessionsTest, AreForkedAtTheEntryThatIsAskedFor) {

@@ -67,12 +67,13 @@ Result<Json> get_tools(NativeBackend& backend, const Json& /*command*/) {
 }
 
 Result<Json> set_tools(NativeBackend& backend, const Json& command) {
-  // Nothing when the command names none, and the usual ones are wanted.
-  const auto chosen = text_elements(find_member(command, "toolNames"));
+  const Json* wanted = find_member(command, "toolNames");
+  const auto chosen = text_elements(wanted);  // nothing: the usual ones
   const std::string& cwd = backend.place().cwd;
   const std::vector<std::string> names = chosen ? *chosen : load_default_tools(backend.paths(), cwd);
   std::string system_prompt = build_system_prompt(backend.paths(), cwd, names);
-  TRY(record_tool_selection(backend.harness().session(), chosen));
+  // Without a word about tools the session follows the settings again.
+  TRY(record_tool_selection(backend.harness().session(), wanted ? std::optional(names) : std::nullopt));
   TRY(backend.harness().change_settings([&](HarnessSettings& settings) {
     settings.active_tool_names = encode_tool_selection(names);
     settings.system_prompt = std::move(system_prompt);

@@ -107,14 +107,10 @@ Result<Json> start_session(AppState& state, AgentBackendKind kind, const NewSess
 http::Response new_session(AppState& state, http::Request& request) {
   const auto body = TRY_OR_ANSWER(http::read_body<NewSessionBody>(request));
   if (!body.cwd) return json_error_response(400, "cwd is required");
-  if (!is_folder(*body.cwd)) {
-    http::Response response = json_response(JsonObject{{"error", "Directory not found: " + *body.cwd},
-                                                       {"reason", "cwd-missing"},
-                                                       {"missingCwd", *body.cwd}});
-    response.status = 400;
-    response.headers.remove("Cache-Control");
-    return response;
-  }
+  if (!is_folder(*body.cwd))
+    return detailed_error_response(400, {{"error", "Directory not found: " + *body.cwd},
+                                         {"reason", "cwd-missing"},
+                                         {"missingCwd", *body.cwd}});
   const bool says_backend = body.backend && !body.backend->empty();
   const auto kind = says_backend ? enum_value<AgentBackendKind>(*body.backend) : AgentBackendKind::rpc;
   if (!kind) return json_error_response(400, "backend must be rpc or quick");
@@ -125,10 +121,8 @@ http::Response new_session(AppState& state, http::Request& request) {
 http::Response post_command(AppState& state, http::Request& request) {
   const auto command = TRY_OR_ANSWER(http::read_body<Json>(request));
   const AgentAnswer answer = handle_agent_command(state, request.parameters[0], command);
-  http::Response response = json_response(answer.body);
-  response.status = answer.status;
-  if (answer.status != 200) response.headers.remove("Cache-Control");
-  return response;
+  return answer.status == 200 ? json_response(answer.body)
+                              : detailed_error_response(answer.status, answer.body);
 }
 
 struct StateQuery {

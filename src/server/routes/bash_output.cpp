@@ -48,10 +48,9 @@ Result<bool> names_output(const std::string& session_file, const std::string& ou
 }
 
 http::Response refuse_large(uint64_t size) {
-  const JsonObject body{
-      {"error", fmt::format("Full output is too large to display (limit {} bytes)", display_limit)},
-      {"data", {{"size", size}, {"maxBytes", display_limit}}}};
-  return {.status = 413, .headers = {{"Content-Type", "application/json"}}, .body = write_json(body)};
+  return detailed_error_response(
+      413, {{"error", fmt::format("Full output is too large to display (limit {} bytes)", display_limit)},
+            {"data", {{"size", size}, {"maxBytes", display_limit}}}});
 }
 
 http::Response send_output(OpenFile file, bool download) {

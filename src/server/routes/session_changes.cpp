@@ -159,9 +159,7 @@ class Deletion {
 // Forks.
 
 http::Response refuse_fork(int status, std::string_view code, const std::string& message) {
-  http::Response response = json_error_response(status, message);
-  response.body = write_json({{"error", message}, {"code", code}});
-  return response;
+  return detailed_error_response(status, {{"error", message}, {"code", code}});
 }
 
 http::Response answer_fork(AppState& state, const SessionPlace& fork, const std::string& origin,

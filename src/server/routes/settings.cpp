@@ -52,9 +52,7 @@ http::Response get_http_proxy(AppState& state, http::Request&) {
 }
 
 http::Response refuse_proxy(std::string_view reason, std::string_view message) {
-  http::Response response = json_response({{"reason", reason}, {"error", message}});
-  response.status = 400;
-  return response;
+  return detailed_error_response(400, {{"reason", reason}, {"error", message}});
 }
 
 http::Response put_http_proxy(AppState& state, http::Request& request) {

@@ -33,12 +33,9 @@ http::Response open_stream(AppState& state, http::Request& request) {
   const auto outbox = std::make_shared<Outbox>();
   const auto connection =
       state.streams->connect(describe_stream_client(query.holder, request.headers), outbox);
-  if (!connection) {
-    http::Response response = json_response(
-        JsonObject{{"error", "Too many stream connections for this page"}, {"code", "too_many_streams"}});
-    response.status = 429;
-    return response;
-  }
+  if (!connection)
+    return detailed_error_response(
+        429, {{"error", "Too many stream connections for this page"}, {"code", "too_many_streams"}});
   const auto registration = std::make_shared<Registration>(*state.streams, *connection, outbox);
   return {.body = http::WebSocketBody{
               .serve =

@@ -20,9 +20,10 @@ http::Response cookie_response(std::string_view value, std::string_view age = ""
 }
 
 http::Response refusal(int status, std::string_view message, std::chrono::seconds wait) {
-  return {.status = status,
-          .headers = {{"Content-Type", "application/json"}, {"Retry-After", std::to_string(wait.count())}},
-          .body = write_json({{"error", message}, {"retryAfterMs", wait.count() * 1000}})};
+  http::Response response =
+      detailed_error_response(status, {{"error", message}, {"retryAfterMs", wait.count() * 1000}});
+  response.headers.add("Retry-After", std::to_string(wait.count()));
+  return response;
 }
 
 struct LoginBody {
