@@ -11,19 +11,23 @@ namespace {
 using Element = simdjson::dom::element;
 using simdjson::dom::element_type;
 
-void push(boost::json::value_stack& stack, Element element) {
+using Keys = std::span<const std::string_view>;
+
+/// All members of objects, when no keys are given.
+void push(boost::json::value_stack& stack, Element element, Keys keys) {
   size_t count = 0;
   switch (element.type()) {
     case element_type::ARRAY:
       for (const Element item : simdjson::dom::array(element)) {
-        push(stack, item);
+        push(stack, item, keys);
         ++count;
       }
       return stack.push_array(count);
     case element_type::OBJECT:
       for (const auto& member : simdjson::dom::object(element)) {
+        if (!keys.empty() && std::ranges::find(keys, member.key) == keys.end()) continue;
         stack.push_key(member.key);
-        push(stack, member.value);
+        push(stack, member.value, keys);
         ++count;
       }
       return stack.push_object(count);
@@ -45,9 +49,10 @@ void push(boost::json::value_stack& stack, Element element) {
 }  // namespace
 
 struct JsonScratch::State {
-  explicit State(size_t max_depth) : max_depth(max_depth) {}
+  State(size_t max_depth, Keys keys) : max_depth(max_depth), keys(keys) {}
 
   const size_t max_depth;
+  const Keys keys;
   simdjson::dom::parser parser;
   boost::json::value_stack stack;
   // Each value begins anew in the buffer.
@@ -57,7 +62,9 @@ struct JsonScratch::State {
   std::optional<Json> value;
 };
 
-JsonScratch::JsonScratch(size_t max_depth) : state_(std::make_unique<State>(max_depth)) {
+JsonScratch::JsonScratch(size_t max_depth) : JsonScratch(max_depth, {}) {}
+JsonScratch::JsonScratch(size_t max_depth, std::span<const std::string_view> keys)
+    : state_(std::make_unique<State>(max_depth, keys)) {
   if (state_->parser.allocate(64 << 10, max_depth) != simdjson::SUCCESS) throw std::bad_alloc();
 }
 JsonScratch::~JsonScratch() = default;
@@ -75,7 +82,7 @@ Result<const Json*> JsonScratch::parse(std::string_view text) {
   Element root;
   if (state.parser.parse(text.data(), text.size()).get(root) == simdjson::SUCCESS) {
     state.stack.reset(&*state.memory);
-    push(state.stack, root);
+    push(state.stack, root, state.keys);
     state.value.emplace(state.stack.release());
   } else {
     // Says what is wrong with the text, and reads the few things that are sound all the same, such as

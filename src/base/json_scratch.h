@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 #include <string_view>
 
 #include "base/json.h"
@@ -11,6 +12,8 @@ namespace corvid {
 class JsonScratch {
  public:
   explicit JsonScratch(size_t max_depth = 128);
+  /// Builds no more of each object than the members with these keys, where it can do without the rest.
+  JsonScratch(size_t max_depth, std::span<const std::string_view> keys);
   ~JsonScratch();
 
   /// As parse_json. The value lives until the next call.

@@ -27,13 +27,4 @@ std::vector<std::string> resolve_tool_list(const std::optional<std::vector<std::
   return tools;
 }
 
-const Json* recorded_tool_choice(const Json& record) {
-  const Json* version = find_member(record, "version");
-  if (!version || *version != Json(1)) return nullptr;
-  const Json* cleared = find_member(record, "cleared");
-  if (cleared && *cleared == Json(true)) return cleared;
-  const Json* tools = find_member(record, "tools");
-  return tools && tools->is_array() ? tools : nullptr;
-}
-
 }  // namespace corvid

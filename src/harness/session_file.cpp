@@ -29,19 +29,29 @@ bool is_file_of(const FolderEntry& entry, std::string_view id) {
   return name == id || (name.ends_with(id) && name[name.size() - id.size() - 1] == '_');
 }
 
-std::optional<std::string> find_by_id(const std::string& sessions_dir, const std::string& id) {
-  if (id.empty() || id == ".." || id.find_first_of("/\\") != id.npos) return std::nullopt;
+/// Looks no further when all are found.
+std::vector<std::optional<std::string>> find_by_id(const std::string& sessions_dir,
+                                                   const std::vector<std::string>& ids) {
+  std::vector<std::optional<std::string>> found(ids.size());
+  std::vector<size_t> missing;
+  for (size_t i = 0; i < ids.size(); i++)
+    if (!ids[i].empty() && ids[i].find('/') == std::string::npos) missing.push_back(i);
+
   const auto folders = list_folder(sessions_dir);
-  if (!folders) return std::nullopt;
+  if (!folders) return found;
   for (const FolderEntry& folder : *folders) {
+    if (missing.empty()) break;
     if (folder.kind != FileKind::folder) continue;
     const std::string path = join_path(sessions_dir, folder.name);
     const auto files = list_folder(path);
     if (!files) continue;
     for (const FolderEntry& file : *files)
-      if (is_file_of(file, id)) return join_path(path, file.name);
+      std::erase_if(missing, [&](size_t i) {
+        if (is_file_of(file, ids[i])) found[i] = join_path(path, file.name);
+        return found[i].has_value();
+      });
   }
-  return std::nullopt;
+  return found;
 }
 
 using EntryTest = std::function<bool(const Json& entry)>;
@@ -77,10 +87,19 @@ Result<SessionHeader> read_session_header(const std::string& path) {
 }
 
 std::optional<std::string> find_session_path(const std::string& sessions_dir, const std::string& id_or_path) {
-  const auto path = canonical_path(find_by_id(sessions_dir, id_or_path).value_or(id_or_path));
-  if (!path || !is_file(*path) || !path_is_within(*path, absolute_normalized_path(sessions_dir)))
-    return std::nullopt;
-  return *path;
+  return find_session_paths(sessions_dir, {id_or_path}).front();
+}
+
+std::vector<std::optional<std::string>> find_session_paths(const std::string& sessions_dir,
+                                                           const std::vector<std::string>& ids_or_paths) {
+  auto paths = find_by_id(sessions_dir, ids_or_paths);
+  const std::string place = absolute_normalized_path(sessions_dir);
+  for (size_t i = 0; i < paths.size(); i++) {
+    auto path = canonical_path(paths[i].value_or(ids_or_paths[i]));
+    const bool is_session = path && is_file(*path) && path_is_within(*path, place);
+    paths[i] = is_session ? std::optional(*std::move(path)) : std::nullopt;
+  }
+  return paths;
 }
 
 std::string session_dir_name_for_cwd(const std::string& cwd) {

@@ -38,6 +38,9 @@ Result<SessionHeader> read_session_header(const std::string& path);
 /// The file of a session, by its id or as a path; nothing unless it lies inside the sessions
 /// directory. The answer has no links in it.
 std::optional<std::string> find_session_path(const std::string& sessions_dir, const std::string& id_or_path);
+/// The same for many, with one look into the folders.
+std::vector<std::optional<std::string>> find_session_paths(const std::string& sessions_dir,
+                                                           const std::vector<std::string>& ids_or_paths);
 
 /// The folder that holds the files of all sessions of one working folder.
 std::string session_dir_name_for_cwd(const std::string& cwd);

@@ -1,7 +1,6 @@
 #include "core/agent/session_records.h"
 
 #include "core/json_file.h"
-#include "core/tool_list.h"
 #include "harness/session_reader.h"
 
 namespace corvid {
@@ -9,6 +8,20 @@ namespace {
 
 constexpr std::string_view backend_entry = "corvid:agent-backend";
 constexpr std::string_view tools_entry = "corvid:tool-selection";
+
+struct ToolChoice {
+  std::optional<std::vector<std::string>> names;  // nothing: the usual ones again
+};
+
+/// Nothing when the data of an entry can't be understood.
+std::optional<ToolChoice> read_choice(const Json& data) {
+  const Json* version = find_member(data, "version");
+  if (!version || *version != Json(1)) return std::nullopt;
+  if (const Json* cleared = find_member(data, "cleared"); cleared && *cleared == Json(true))
+    return ToolChoice{};
+  if (auto tools = text_elements(find_member(data, "tools"))) return ToolChoice{std::move(tools)};
+  return std::nullopt;
+}
 
 Json choice_json(const std::optional<std::vector<std::string>>& names) {
   JsonObject data{{"version", 1}};
@@ -60,22 +73,22 @@ std::optional<std::vector<std::string>> read_tool_selection(const SessionStorage
     if (const auto* chosen = entry->as<ActiveToolsEntry>()) return chosen->active_tool_names;
     const auto* custom = entry->as<CustomEntry>();
     if (!custom || custom->custom_type != tools_entry || !custom->data) continue;
-    if (const Json* choice = recorded_tool_choice(**custom->data)) return text_elements(choice);
+    if (const auto choice = read_choice(**custom->data)) return choice->names;
   }
   return std::nullopt;
 }
 
 std::optional<std::vector<std::string>> read_tool_selection(const std::string& file) {
-  std::optional<std::vector<std::string>> newest;
+  ToolChoice newest;
   auto reader = SessionReader::open(file);
   while (reader) {
     const auto entry = reader->next(tools_entry);
     if (!entry || !*entry) break;
     const Json* data = find_member(**entry, "data");
     if (string_member(**entry, "customType") != tools_entry || !data) continue;
-    if (const Json* choice = recorded_tool_choice(*data)) newest = text_elements(choice);
+    if (auto choice = read_choice(*data)) newest = *std::move(choice);
   }
-  return newest;
+  return newest.names;
 }
 
 Result<> record_tool_selection(SessionStorage& session,

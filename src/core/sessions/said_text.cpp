@@ -7,9 +7,15 @@ namespace {
 
 constexpr size_t line_limit = 1 << 20;
 
-/// Most of a file are results of tools, which say so at the beginning of their lines.
+/// Most of a file are results of tools, which say so at the beginning of their lines: other programs in the
+/// first way, this one in the second.
 bool is_tool_result(std::string_view line) {
-  return line.substr(0, 400).contains(R"("message":{"role":"toolResult")");
+  constexpr std::string_view message = R"(message":{)";
+  const std::string_view beginning = line.substr(0, 400);
+  const size_t found = beginning.find(message);
+  if (found == beginning.npos) return false;
+  const std::string_view members = beginning.substr(found + message.size());
+  return members.starts_with(R"("role":"toolResult")") || members.starts_with(R"("kind":"tool_result")");
 }
 
 void add_entry(const Json& entry, SaidText& said) {
@@ -55,24 +61,28 @@ Result<const SaidText*> SaidTextReader::read(const std::string& path, const std:
   return &said_;
 }
 
+void SaidTextCache::Files::add(const std::string& path, File file) {
+  weight += file.weight;
+  by_age.emplace(file.modified, path);
+  by_path.emplace(path, std::move(file));
+}
+
 void SaidTextCache::Files::forget(const std::string& path) {
   const auto file = by_path.find(path);
   if (file == by_path.end()) return;
   weight -= file->second.weight;
+  by_age.erase({file->second.modified, path});
   by_path.erase(file);
 }
 
 bool SaidTextCache::Files::shrink_to(uint64_t limit, const std::string& modified) {
-  std::vector<std::pair<std::string, std::string>> older;  // when, and which
-  uint64_t least = weight;
-  for (const auto& [path, file] : by_path) {
-    if (file.modified >= modified) continue;
-    older.emplace_back(file.modified, path);
-    least -= file.weight;
+  uint64_t rest = weight;
+  auto kept = by_age.begin();
+  for (; rest > limit; ++kept) {
+    if (kept == by_age.end() || kept->first >= modified) return false;
+    rest -= by_path.at(kept->second).weight;
   }
-  if (least > limit) return false;
-  std::ranges::sort(older);
-  for (size_t i = 0; weight > limit; i++) forget(older[i].second);
+  while (by_age.begin() != kept) forget(std::string(by_age.begin()->second));
   return true;
 }
 
@@ -81,7 +91,7 @@ void SaidTextCache::keep_only(const std::vector<SessionInfo>& sessions) {
   for (const SessionInfo& session : sessions) kept.insert(session.path);
   files_.with([&](Files& files) {
     for (auto file = files.by_path.begin(); file != files.by_path.end();) {
-      const std::string& path = (file++)->first;
+      const std::string path = (file++)->first;
       if (!kept.contains(path)) files.forget(path);
     }
   });
@@ -104,8 +114,7 @@ void SaidTextCache::store(const SessionInfo& session, const FileInfo& file, cons
     files.forget(session.path);
     if (seen && weight <= size_limit_ && files.shrink_to(size_limit_ - weight, session.modified))
       kept.weight = weight;
-    files.weight += kept.weight;
-    files.by_path.emplace(session.path, kept);
+    files.add(session.path, kept);
     return kept.weight > 0;
   });
   if (!copies) return;

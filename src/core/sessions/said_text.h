@@ -4,6 +4,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 
 #include "base/guarded.h"
 #include "base/json_scratch.h"
@@ -34,7 +35,8 @@ class SaidTextReader {
 
  private:
   LineReader lines_{OpenFile()};
-  JsonScratch scratch_{max_line_depth};
+  static constexpr std::string_view keys_[] = {"type", "id", "message", "role", "content", "text"};
+  JsonScratch scratch_{max_line_depth, keys_};
   SaidText said_;
 };
 
@@ -63,8 +65,10 @@ class SaidTextCache {
   };
   struct Files {
     std::map<std::string, File> by_path;
+    std::set<std::pair<std::string, std::string>> by_age;  // when, and which
     uint64_t weight = 0;
 
+    void add(const std::string& path, File file);
     void forget(const std::string& path);
     /// Leaves the others at most that weight. False when that takes more than the older ones.
     bool shrink_to(uint64_t limit, const std::string& modified);

@@ -1,7 +1,6 @@
 #include "core/sessions/view.h"
 
 #include "base/text.h"
-#include "core/tool_list.h"
 
 namespace corvid {
 
@@ -89,11 +88,12 @@ void SessionView::take_in(const Json& entry) {
     row.sets_thinking = string_member(entry, "thinkingLevel").has_value();
   } else if (type == "model_change") {
     row.sets_model = true;
-  } else if (type == "custom" && string_member(entry, "customType") == "corvid:tool-selection") {
-    const Json* record = find_member(entry, "data");
-    const Json* choice = record ? recorded_tool_choice(*record) : nullptr;
-    if (choice) tool_selection_.reset();
-    if (choice && choice->is_array()) tool_selection_.emplace(*choice, boost::json::storage_ptr());
+  } else if (type == "custom" && !had_tool_selection_ &&
+             string_member(entry, "customType") == "corvid:tool-selection") {
+    had_tool_selection_ = true;
+    const Json* data = find_member(entry, "data");
+    const Json* tools = data ? find_member(*data, "tools") : nullptr;
+    if (tools) tool_selection_.emplace(*tools, boost::json::storage_ptr());
   }
 }
 

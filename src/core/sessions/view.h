@@ -51,7 +51,7 @@ class SessionView {
   const SessionSummary& summary() const { return summary_; }
   const SessionStats& stats() const { return stats_; }
   int64_t active_ms() const { return active_time_.total_ms(); }
-  /// The list of tools that was chosen last; nothing for the usual ones.
+  /// The `tools` of the first selection that was stored.
   const std::optional<Json>& tool_selection() const { return tool_selection_; }
 
   size_t entry_count() const { return rows_.size(); }
@@ -100,6 +100,7 @@ class SessionView {
   SessionStats stats_;
   ActiveTime active_time_;
   std::optional<Json> tool_selection_;
+  bool had_tool_selection_ = false;
   std::vector<Row> rows_;
   std::unordered_map<std::string_view, uint32_t> rows_by_id_;  // into the rows' own texts
 };

@@ -49,29 +49,25 @@ TEST_F(SessionViewTest, ShowsABranchPageByPage) {
   EXPECT_EQ(ids(view->context_page({.before = "a"}).value()), "");
 }
 
-TEST_F(SessionViewTest, KnowsTheToolsThatWereChosenLast) {
-  const auto chosen_after = [&](std::string_view record) {
-    const std::string entry = R"({"type":"custom","customType":"corvid:tool-selection","data":)";
-    const auto view = SessionView::read(write(entry +
-                                              R"({"version":1,"tools":["read"]}})"
-                                              "\n" +
-                                              entry + std::string(record) + "}\n"));
-    return view->tool_selection() ? write_json(*view->tool_selection()) : "usual";
-  };
-  EXPECT_EQ(chosen_after(R"({"version":1,"tools":["bash","edit"]})"), R"(["bash","edit"])");
-  EXPECT_EQ(chosen_after(R"({"version":1,"cleared":true})"), "usual");
-  EXPECT_EQ(chosen_after(R"({"version":2,"tools":[]})"), R"(["read"])");
+TEST_F(SessionViewTest, TellsTheToolsThatWereChosenFirst) {
+  const std::string choice = R"({"type":"custom","customType":"corvid:tool-selection","data":{"tools":)";
+  const auto view = SessionView::read(write(choice + "[\"read\"]}}\n" + choice + "[\"bash\"]}}\n"));
+  EXPECT_EQ(write_json(view->tool_selection().value()), R"(["read"])");
 }
 
 TEST_F(SessionViewTest, FoldsTheTree) {
   const auto view = SessionView::read(
       write(say("a", "", "user", "Hello") + say("b", "a", "assistant", "") + say("c", "b", "user", "left") +
             say("d", "b", "user", "right") + say("e", "d", "assistant", "yes") +
-            say("p", "q", "user", "circle") + say("q", "p", "user", "circle")));
+            say("p", "q", "user", "circle") + say("q", "p", "user", "circle") +
+            R"({"type":"model_change","id":"m","parentId":null})"
+            "\n" +
+            say("n", "m", "user", "begun") + say("o", "n", "assistant", "so")));
   ASSERT_TRUE(view);
   const auto tree = parse_json(view->tree_json().value());
   ASSERT_TRUE(tree);
-  EXPECT_EQ(tree->as_array().size(), 2);
+  EXPECT_EQ(tree->as_array().size(), 3);
+  EXPECT_EQ(tree->at(1).at("branchPreview").at("text"), "begun") << "What says nothing borrows words";
   const Json& root = tree->at(0);
   EXPECT_EQ(root.at("entry").at("id"), "a");
   EXPECT_EQ(write_json(root.at("branchPreview")), R"({"role":"user","text":"Hello"})");

@@ -95,6 +95,7 @@ Result<std::string> SessionView::tree_json() const {
           folded.push_back(child);
           if (preview == none) preview = own_preview(child);
         }
+        if (node.preview == none) node.preview = preview;
         if (preview == none) preview = own_preview(child);
         TRY(write_node_start(child, text));
         path.push_back({.row = child, .folded = std::move(folded), .preview = preview});

@@ -116,13 +116,6 @@ class Deletion {
     return Deletion(state, std::move(sessions));
   }
 
-  /// The file of a session that is still there.
-  std::optional<std::string> find(const std::string& id) const {
-    const auto listed = std::ranges::find(sessions_, id, &SessionInfo::id);
-    if (listed != sessions_.end() && is_file(listed->path)) return listed->path;
-    return find_session_path(state_.paths.sessions_dir, id);
-  }
-
   /// How many files are gone; an error when the session's own isn't.
   Result<uint64_t> remove(const std::string& path) {
     std::vector<const SessionInfo*> ended;
@@ -251,10 +244,13 @@ http::Response delete_sessions(AppState& state, http::Request& request) {
   auto deletion = Deletion::start(state);
   if (!deletion) return internal_error_response(deletion.error());
   JsonArray deleted, missing, errors;
-  for (const std::string& id : body.ids) {
-    const auto path = deletion->find(id);
-    const auto removed = path ? deletion->remove(*path) : Result<uint64_t>(0);
-    if (!path)
+  const auto paths = find_session_paths(state.paths.sessions_dir, body.ids);
+  for (size_t i = 0; i < body.ids.size(); i++) {
+    const std::string& id = body.ids[i];
+    // One that is named twice, or was made from another, may have gone by now.
+    const bool is_there = paths[i] && is_file(*paths[i]);
+    const auto removed = is_there ? deletion->remove(*paths[i]) : Result<uint64_t>(0);
+    if (!is_there)
       missing.emplace_back(id);
     else if (removed)
       deleted.emplace_back(id);

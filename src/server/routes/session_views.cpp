@@ -104,12 +104,32 @@ Result<EntriesPage> read_entries_page(const std::string& path, const EntriesQuer
   return page;
 }
 
+/// All entries without what was said, which is nearly all of a long conversation.
+Result<std::vector<Json>> read_entries_without_content(const std::string& path) {
+  std::vector<Json> entries;
+  auto reader = TRY(SessionReader::open(path));
+  while (const Json* entry = TRY(reader.next())) {
+    if (!entry->is_object()) continue;
+    JsonObject kept;
+    for (const auto& [key, value] : entry->get_object())
+      if (key != "message") kept[key] = value;
+    if (const Json* message = find_member(*entry, "message"); message && message->is_object()) {
+      JsonObject about;
+      for (const auto& [key, value] : message->get_object())
+        if (key != "content" && key != "details") about[key] = value;
+      kept["message"] = std::move(about);
+    }
+    entries.emplace_back(std::move(kept));
+  }
+  return entries;
+}
+
 /// Puts beside the page's messages what the user wants to be told of.
 Result<> add_notices(const AppState& state, const std::string& path, const SessionView& view,
                      const std::optional<std::string>& leaf_id, ContextPage& page) {
   const NoticeSwitches wanted = load_settings(state.paths, view.summary().header.cwd).notices;
   if (!wanted.any()) return {};
-  const std::vector<Json> entries = TRY(read_session_entries(path));
+  const std::vector<Json> entries = TRY(read_entries_without_content(path));
   add_transcript_notices_json(page.messages, page.entry_ids,
                               compute_transcript_notices(entries, leaf_id, wanted));
   return {};
@@ -155,7 +175,7 @@ constexpr std::array<Field, 1> IdsBody::fields{field<&IdsBody::ids>("ids")};
 http::Response get_session_detail(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<DetailQuery>(request));
   const std::string path = TRY_OR_ANSWER(requested_session(state, request));
-  const auto answer = [&]() -> Result<std::string> {
+  auto answer = [&]() -> Result<std::string> {
     const FileInfo file = TRY(file_info(path));
     const SessionView view = TRY(SessionView::read(path));
     ContextPage context = TRY(view.context_page(page_options(query, request)));
@@ -180,9 +200,10 @@ http::Response get_session_detail(AppState& state, http::Request& request) {
     };
     if (query.tree == "summary") rest["treeFormat"] = "summary";
     if (view.tool_selection()) rest["toolNames"] = *view.tool_selection();
-    return text.append(write_json(rest), 1);
+    text.append(write_json(rest), 1);
+    return text;
   }();
-  return answer ? json_text_response(*answer) : internal_error_response(answer.error());
+  return answer ? json_text_response(*std::move(answer)) : internal_error_response(answer.error());
 }
 
 http::Response get_stored_session_state(AppState& state, http::Request& request) {
@@ -289,14 +310,15 @@ http::Response get_session_reference(AppState& state, http::Request& request) {
 http::Response get_session_stats(AppState& state, http::Request& request) {
   const auto body = TRY_OR_ANSWER(http::read_body<IdsBody>(request));
   JsonObject stats;
-  for (const std::string& id : body.ids) {
-    const auto path = find_session_path(state.paths.sessions_dir, id);
-    const auto view = path ? SessionView::read(*path) : fail("");
+  const auto paths = find_session_paths(state.paths.sessions_dir, body.ids);
+  for (size_t i = 0; i < paths.size(); i++) {
+    const auto view = paths[i] ? SessionView::read(*paths[i]) : fail("");
     const auto model = view ? view->branch_model({}) : fail("");
     if (!model) continue;
-    stats[id] = {{"tokens", to_json(view->stats().tokens)}, {"cost", view->stats().cost},
-                 {"toolCalls", view->stats().tool_calls},   {"totalActiveMs", view->active_ms()},
-                 {"model", to_json(model->model)},          {"thinkingLevel", model->thinking_level}};
+    stats[body.ids[i]] = {
+        {"tokens", to_json(view->stats().tokens)}, {"cost", view->stats().cost},
+        {"toolCalls", view->stats().tool_calls},   {"totalActiveMs", view->active_ms()},
+        {"model", to_json(model->model)},          {"thinkingLevel", model->thinking_level}};
   }
   return json_response({{"stats", std::move(stats)}});
 }

@@ -25,8 +25,10 @@ http::Response list_sessions_route(AppState& state, http::Request& request) {
   const Detail detail = query.details == "1" || query.summary == "0" ? Detail::full : Detail::quick;
   const auto sessions = list_sessions(state, detail, request.gone);
   if (!sessions) return internal_error_response(sessions.error());
-  // One after the other: all of them as JSON values would take much memory.
-  std::string text = R"({"sessions":[)";
+  // One after the other, in a text that needn't grow: anything else would take much memory.
+  std::string text;
+  text.reserve(sessions->size() * 1024 + 1024);
+  text += R"({"sessions":[)";
   for (const SessionInfo& session : *sessions) {
     if (text.back() == '}') text += ',';
     append_json(text, to_json(session));
@@ -39,7 +41,8 @@ http::Response list_sessions_route(AppState& state, http::Request& request) {
       {"sessionUiStateRevision", state.session_ui.load().revision},
       {"subagentsActiveSessionIds", JsonArray()},
   });
-  return json_text_response(text.append("],").append(rest, 1));
+  text.append("],").append(rest, 1);
+  return json_text_response(std::move(text));
 }
 
 struct SearchQuery {
