@@ -86,8 +86,8 @@ void say_goodbye_to_streams(AppState& state) {
   state.event_streams.end_all();
 }
 
-void abort_agents(AppState& state) {
-  state.agents->abort_all();
+void stop_agents(AppState& state) {
+  state.agents->stop_all();
 }
 
 void end_engines(AppState& state) {
@@ -99,7 +99,7 @@ constexpr StartStep start[] = {
     take_up_proxy,        list_stored_sessions, start_clocks,         open_agent_sessions,
 };
 constexpr IdleSweep sweeps[] = {close_idle_agent_sessions, close_idle_engines};
-constexpr ShutdownStep shutdown[] = {say_goodbye_to_streams, abort_agents, end_engines};
+constexpr ShutdownStep shutdown[] = {say_goodbye_to_streams, stop_agents, end_engines};
 
 }  // namespace
 

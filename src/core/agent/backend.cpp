@@ -206,15 +206,19 @@ Result<SessionStats> NativeBackend::stats() {
   });
 }
 
-void NativeBackend::close() {
-  const bool first = !closing().cancelled();  // later the session may have another backend
+void NativeBackend::stop() {
   {
-    const std::lock_guard lock(turnover_);  // a run either began before, and is waited for, or is refused
+    const std::lock_guard lock(turnover_);  // a run either began before, and is aborted, or is refused
     runs_.cancel();
   }
+  if (harness_) (void)harness_->abort();
+}
+
+void NativeBackend::close() {
+  stop();
   if (harness_) harness_->close();
   runs_.wait();
-  if (first && harness_) around_.events->end_backend();
+  if (harness_ && !over_.exchange(true)) around_.events->end_backend();
 }
 
 }  // namespace corvid

@@ -66,8 +66,10 @@ class NativeBackend {
     thinking_level_.with([&](std::string& held) { held = std::move(level); });
   }
 
-  /// Ends the active run with all that it has started, and refuses everything from then on. Returns when
-  /// nothing writes to the session any more.
+  /// Asks the active run and people's shell commands to end, and refuses everything from then on. Returns
+  /// at once.
+  void stop();
+  /// The same, and returns when nothing writes to the session any more.
   void close();
   /// Fires then.
   const CancelToken& closing() const { return runs_.token(); }
@@ -101,6 +103,7 @@ class NativeBackend {
   std::mutex turnover_;
   std::atomic<bool> busy_ = false;
   std::atomic<bool> shows_queued_ = false;  // the newest queue_update had messages
+  std::atomic<bool> over_ = false;          // watchers know; later the session may have another backend
   TaskGroup runs_;
 };
 

@@ -97,9 +97,9 @@ std::vector<std::string> AgentSessionRegistry::remove_idle(std::chrono::nanoseco
   return removed;
 }
 
-void AgentSessionRegistry::abort_all() {
+void AgentSessionRegistry::stop_all() {
   for (const Session& session : all())
-    if (const auto backend = session->running_backend()) (void)backend->harness().abort();
+    if (const auto backend = session->running_backend()) backend->stop();
 }
 
 std::shared_ptr<SessionEvents> AgentSessionRegistry::events(const std::string& id) {

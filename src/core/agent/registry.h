@@ -34,8 +34,8 @@ class AgentSessionRegistry {
   void remove(const std::string& id);
   /// Removes those that nobody has used for so long and that don't run. Returns their ids.
   std::vector<std::string> remove_idle(std::chrono::nanoseconds limit);
-  /// Asks all runs to stop, and returns at once.
-  void abort_all();
+  /// Asks all agents to end what they do, and returns at once. They do nothing more.
+  void stop_all();
 
   /// The events of a session, from before it has an agent until after.
   std::shared_ptr<SessionEvents> events(const std::string& id);

@@ -68,6 +68,18 @@ TEST_F(AgentSessionsTest, StayAwakeWhileTheyWork) {
   EXPECT_EQ(backend->prompt("Hello?", {}, QueueKind::steer).error().message, "AgentHarness was closed");
 }
 
+TEST_F(AgentSessionsTest, StopWithTheShellCommandsThatPeopleRun) {
+  command({{"type", "set_model"}, {"provider", "p"}, {"modelId", "one"}});
+  Result<Json> ran = nullptr;
+  TaskGroup person;
+  person.start("person", [&] {
+    ran = run_agent_command(*sessions.open("s").value(), {{"type", "bash"}, {"command", "sleep 1000"}});
+  });
+  sessions.stop_all();
+  person.wait();
+  EXPECT_EQ(ran.error().message, "command aborted");
+}
+
 TEST_F(AgentSessionsTest, RememberWhichToolsWereChosen) {
   command({{"type", "set_model"}, {"provider", "p"}, {"modelId", "one"}});
   using Names = std::vector<std::string>;
