@@ -23,12 +23,12 @@ class ThreadPool {
   }
 
   void run(std::move_only_function<void()> work) {
-    {
-      std::lock_guard lock(mutex_);
-      work_.push_back(std::move(work));
-      if (idle_ >= work_.size()) return wake_.notify_one();
-    }
-    std::thread([this] { serve(); }).detach();
+    std::lock_guard lock(mutex_);
+    const bool someone_is_idle = idle_ > work_.size();
+    // Before the work is queued: when the system has no thread left, this throws.
+    if (!someone_is_idle) std::thread([this] { serve(); }).detach();
+    work_.push_back(std::move(work));
+    if (someone_is_idle) wake_.notify_one();
   }
 
  private:
@@ -71,12 +71,26 @@ TaskGroup::~TaskGroup() {
   wait();
 }
 
-void TaskGroup::start(const char* name, std::move_only_function<void()> task) {
-  {
+// One of the group's running tasks, for as long as it lives.
+class TaskGroup::Running {
+ public:
+  explicit Running(std::shared_ptr<State> state) : state_(std::move(state)) {
     std::lock_guard lock(state_->mutex);
     ++state_->running;
   }
-  ThreadPool::instance().run([state = state_, name, task = std::move(task)]() mutable {
+  Running(Running&&) = default;
+  ~Running() {
+    if (!state_) return;
+    std::lock_guard lock(state_->mutex);
+    if (--state_->running == 0) state_->finished.notify_all();
+  }
+
+ private:
+  std::shared_ptr<State> state_;
+};
+
+void TaskGroup::start(const char* name, std::move_only_function<void()> task) {
+  ThreadPool::instance().run([running = Running(state_), name, task = std::move(task)]() mutable {
     pthread_setname_np(pthread_self(), name);
     try {
       task();
@@ -86,8 +100,6 @@ void TaskGroup::start(const char* name, std::move_only_function<void()> task) {
       log_error("corvid::task", "A task ended by an unknown exception", {{"task", name}});
     }
     task = nullptr;  // what the task owns dies before anyone who waits for it goes on
-    std::lock_guard lock(state->mutex);
-    if (--state->running == 0) state->finished.notify_all();
   });
 }
 

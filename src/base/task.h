@@ -22,6 +22,7 @@ class TaskGroup {
 
   /// Runs `task` on a thread of the pool; never waits for a free one. `name` is a literal that
   /// shows in thread lists and logs. An exception that escapes is logged and ends only this task.
+  /// Throws when the system has no thread left: then nothing has begun.
   void start(const char* name, std::move_only_function<void()> task);
 
   /// Waits until no task runs. Tasks may start further ones meanwhile.
@@ -38,6 +39,7 @@ class TaskGroup {
 
  private:
   struct State;
+  class Running;
   CancelToken token_;
   std::shared_ptr<State> state_;
 };

@@ -252,6 +252,10 @@ std::string replace_all(std::string text, std::string_view from, std::string_vie
   return result.append(text, start);
 }
 
+std::string unify_line_breaks(std::string text) {
+  return replace_all(replace_all(std::move(text), "\r\n", "\n"), "\r", "\n");
+}
+
 std::string xml_escape(std::string_view text) {
   std::string escaped;
   escaped.reserve(text.size());

@@ -49,6 +49,8 @@ std::optional<uint64_t> parse_unsigned(std::string_view text);
 std::vector<std::string_view> split(std::string_view text, char separator);
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
 std::string replace_all(std::string text, std::string_view from, std::string_view to);
+/// Makes every line break a line feed.
+std::string unify_line_breaks(std::string text);
 /// Fit to stand between tags and in attributes.
 std::string xml_escape(std::string_view text);
 

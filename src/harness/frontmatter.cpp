@@ -81,7 +81,7 @@ std::string repair(std::string_view block) {
 
 Result<Frontmatter> parse_frontmatter(std::string_view text) {
   Frontmatter result;
-  std::string lines = replace_all(replace_all(std::string(text), "\r\n", "\n"), "\r", "\n");
+  std::string lines = unify_line_breaks(std::string(text));
   const size_t end = lines.starts_with("---") ? lines.find("\n---", 3) : std::string::npos;
   if (end == std::string::npos) {
     result.body = std::move(lines);

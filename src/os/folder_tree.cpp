@@ -13,7 +13,10 @@ namespace corvid {
 Result<FolderTree> FolderTree::open(const std::string& path) {
   Descriptor root(::open(system_path(path), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (!root) return fail_system();
-  return FolderTree(std::move(root));
+  FolderTree tree(std::move(root));
+  // Some sandboxes refuse the call that opens what is below: better to say so than to find nothing.
+  if (!tree.open_below("", O_DIRECTORY)) return fail_system();
+  return tree;
 }
 
 // The C library has no function for this call.

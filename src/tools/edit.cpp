@@ -1,4 +1,5 @@
 // The tool that replaces texts in a file.
+#include "base/text.h"
 #include "tools/builtin_tool.h"
 #include "tools/edit_match.h"
 #include "tools/file_mutation_queue.h"

@@ -223,10 +223,6 @@ std::string_view sniff_line_break(std::string_view text) {
   return end != std::string_view::npos && end > 0 && text[end - 1] == '\r' ? "\r\n" : "\n";
 }
 
-std::string unify_line_breaks(std::string text) {
-  return replace_all(replace_all(std::move(text), "\r\n", "\n"), "\r", "\n");
-}
-
 std::string reapply_line_break(std::string text, std::string_view line_break) {
   return line_break == "\n" ? text : replace_all(std::move(text), "\n", line_break);
 }

@@ -21,8 +21,6 @@ FsResult<std::string> apply_edits(const std::string& content, std::vector<Replac
 
 /// "\r\n" when the first line ends so, else "\n".
 std::string_view sniff_line_break(std::string_view text);
-/// Makes every line break a line feed.
-std::string unify_line_breaks(std::string text);
 std::string reapply_line_break(std::string text, std::string_view line_break);
 
 }  // namespace corvid

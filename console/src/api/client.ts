@@ -83,7 +83,7 @@ const session = (id: string) => `/api/sessions/${part(id)}`;
 
 export const api = {
   folders: (path: string) => request<FolderListing>('GET', `/api/cwd/browse?showHidden=false&path=${part(path)}`),
-  validateFolder: (cwd: string) => request<{ cwd: string }>('POST', '/api/cwd/validate', { cwd }),
+  validateFolder: (cwd: string) => request<{ cwd: string; projectRoot: string }>('POST', '/api/cwd/validate', { cwd }),
 
   login: (password: string) => request<unknown>('POST', '/api/web-auth', { password }),
   logout: () => request<unknown>('DELETE', '/api/web-auth'),

@@ -59,10 +59,10 @@ class SessionStore {
     return this.list.find((session) => session.id === id);
   }
 
-  /** Shows a new session at once, unless the server was quicker to list it. */
-  add(id: string, cwd: string, firstMessage: string): void {
-    const others = this.list.filter((session) => session.id !== id);
-    this.list = [{ id, cwd, firstMessage, modified: new Date().toISOString() }, ...others];
+  /** Shows a new session at once, which the list may have brought before. */
+  add(session: Omit<SessionInfo, 'modified'>): void {
+    const others = this.list.filter(({ id }) => id !== session.id);
+    this.list = [{ ...session, modified: new Date().toISOString() }, ...others];
   }
 
   /** What the open session's stream tells comes before anyone asks. */
