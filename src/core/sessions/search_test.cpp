@@ -19,8 +19,15 @@ class SearchTest : public testing::Test {
                        text) +
            "\n";
   }
-  /// The found sessions, each with its words in their surroundings.
+  /// The found sessions, each with its words in their surroundings. A first search finds the same as later
+  /// ones.
   std::string find(std::string_view query) {
+    SaidTextCache empty;
+    const std::string found = find_with(cache, query);
+    EXPECT_EQ(find_with(empty, query), found) << query;
+    return found;
+  }
+  std::string find_with(SaidTextCache& cache, std::string_view query) const {
     const auto response = search_sessions(sessions, query, cache, CancelToken::none()).value();
     std::string found;
     for (const auto& hit : response.results)
