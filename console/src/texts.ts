@@ -25,6 +25,8 @@ export const texts = {
   startTitle: ['What shall we work on?', '我们要做什么？', '我們要做什麼？'],
   folder: ['Folder', '文件夹', '資料夾'],
   folderNeeded: ['Choose a folder first.', '请先选择文件夹。', '請先選擇資料夾。'],
+  folderGone: ["This session's folder is gone: {0}", '此会话的文件夹已不存在：{0}', '此工作階段的資料夾已不存在：{0}'],
+  goOnThere: ['Go on in this folder', '在此文件夹中继续', '在此資料夾中繼續'],
   parentFolder: ['Parent folder', '上级文件夹', '上層資料夾'],
   browse: ['Browse', '浏览', '瀏覽'],
   useFolder: ['Use this folder', '使用此文件夹', '使用此資料夾'],

@@ -1,6 +1,6 @@
 // A person's way through the console, in a real browser, against the real program and a scripted model.
 import assert from 'node:assert/strict';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openWorkbench } from './workbench.mjs';
@@ -120,6 +120,30 @@ test('a session gets another model and a name, is copied, and found by its words
   await page.getByRole('link', { name: 'New session' }).click();
   await page.getByLabel('Folder').waitFor();
   assert.equal(await bench.message.inputValue(), '', 'What was sent is no draft any more');
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a session whose folder is gone goes on in another one', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, see, say, press } = bench;
+  const note = page.getByText("This session's folder is gone");
+
+  await bench.answer('It rains.');
+  await bench.begin('How is the weather?');
+  await see('It rains.');
+  const original = page.url();
+  renameSync(bench.project, `${bench.project}-moved`);
+  await page.reload();
+  await note.waitFor();
+  await page.getByLabel('Folder').fill(`${bench.project}-moved`);
+  await press('Go on in this folder');
+  await page.waitForURL((url) => url.href !== original);
+  await see('It rains.');
+  await bench.answer('It still does.');
+  await say('And now?');
+  await see('It still does.');
+  assert.equal(await note.count(), 0);
   assert.deepEqual(bench.faults, []);
 });
 

@@ -77,6 +77,9 @@ interface MarksAnswer {
   state: { sessions: Record<string, SessionMarks> };
 }
 
+/** Up to an entry, or all of a session whose own folder is gone into another one. */
+export type ForkOptions = { entryId?: string } | { cwd: string };
+
 const part = encodeURIComponent;
 const agent = (id: string) => `/api/agent/${part(id)}`;
 const session = (id: string) => `/api/sessions/${part(id)}`;
@@ -126,7 +129,7 @@ export const api = {
     ).then((answer) => answer.thinking),
   rename: (id: string, name: string) => request<unknown>('PATCH', session(id), { name }),
   nameByItself: (id: string) => request<{ title: string }>('POST', `${session(id)}/auto-name`),
-  fork: (id: string, entryId?: string) => request<{ sessionId: string }>('POST', `${session(id)}/fork`, { entryId }),
+  fork: (id: string, from: ForkOptions) => request<{ sessionId: string }>('POST', `${session(id)}/fork`, from),
   search: (text: string) =>
     request<{ results: SearchHit[] }>('GET', `/api/sessions/search?q=${part(text)}`).then((answer) => answer.results),
   marks: () => request<MarksAnswer>('GET', '/api/sessions/ui-state').then((answer) => answer.state.sessions),

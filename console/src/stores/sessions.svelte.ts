@@ -1,5 +1,5 @@
 // The sessions at the side.
-import { api, ApiError, words } from '../api/client';
+import { api, ApiError, words, type ForkOptions } from '../api/client';
 import type { SessionInfo, SessionMarks } from '../api/types';
 
 class SessionStore {
@@ -85,9 +85,9 @@ class SessionStore {
     this.marks = await api.mark(id, marks);
   }
 
-  /** Returns the id of the copy, which ends with that entry or has all of the newest branch. */
-  async fork(id: string, entry?: string): Promise<string> {
-    const { sessionId } = await api.fork(id, entry);
+  /** Returns the id of the copy, which has all of the newest branch when no entry is named. */
+  async fork(id: string, from: ForkOptions = {}): Promise<string> {
+    const { sessionId } = await api.fork(id, from);
     await this.refresh();
     return sessionId;
   }
