@@ -125,6 +125,21 @@ TEST(Agent, StopsWithAllItHasStarted) {
   // The program's end finds no process left.
 }
 
+TEST(Agent, StaysDeletedThoughItWasAtWork) {
+  Workshop workshop;
+  workshop.script.add(ModelReply{{Call{"bash", R"({"command": "sleep 1000"})"}}});
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop);
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  program.post("/api/agent/" + session, prompt("Wait."));
+  page.event("tool_execution_start");
+  EXPECT_EQ(program.ask({.method = "DELETE", .url = "/api/sessions/" + session}).body,
+            R"({"ok":true,"deleted":1})");
+  EXPECT_EQ(program.post("/api/agent/" + session, prompt("Still there?")).status, 404);
+  EXPECT_EQ(program.get("/api/sessions?details=1").json().at("sessions"), Json(JsonArray()));
+}
+
 TEST(Agent, SaysWhyAFullFileTakesNoMoreAndGoesOnWhenItDoes) {
   Workshop workshop;
   workshop.script.add(ModelReply{{Say{"Now it fits."}}});
