@@ -94,20 +94,23 @@ std::shared_ptr<const SessionIndex::Record> SessionIndex::read_session(const std
 }
 
 Result<SessionIndex::Records> SessionIndex::find_changes(const Records& known, Detail detail) const {
-  const auto is_current = [&](const std::string& path, const Record& record) {
-    if (detail == Detail::quick) return true;
-    const auto file = file_info(path);
-    return file && file->size == record.size && uint64_t(file->modified_ms) == record.modified_ms &&
-           !record.info.details_pending.value_or(false);
-  };
   // Without links, as find_session_path gives them.
   const auto paths = TRY(list_session_files(absolute_normalized_path(paths_.sessions_dir)));
+  std::vector<char> is_current(paths.size(), detail == Detail::quick);
+  if (detail == Detail::full)
+    for_each_in_parallel(paths.size(), [&](size_t i) {
+      const auto record = find_record(known, paths[i]).value_or(nullptr);
+      const auto file = file_info(paths[i]);
+      is_current[i] = record && file && file->size == record->size &&
+                      uint64_t(file->modified_ms) == record->modified_ms &&
+                      !record->info.details_pending.value_or(false);
+    });
   std::unordered_set<std::string_view> present;
   std::vector<std::pair<const std::string*, std::shared_ptr<const Record>>> outdated;
-  for (const std::string& path : paths) {
-    present.insert(path);
-    auto record = find_record(known, path).value_or(nullptr);
-    if (!record || !is_current(path, *record)) outdated.emplace_back(&path, std::move(record));
+  for (size_t i = 0; i < paths.size(); i++) {
+    present.insert(paths[i]);
+    auto record = find_record(known, paths[i]).value_or(nullptr);
+    if (!record || !is_current[i]) outdated.emplace_back(&paths[i], std::move(record));
   }
   for_each_in_parallel(outdated.size(), [&](size_t i) {
     auto& [path, record] = outdated[i];
