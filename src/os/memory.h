@@ -6,10 +6,11 @@
 
 namespace corvid {
 
-/// Lets all threads share one pool, and keeps 8 MiB of it that are free. Otherwise each request would fill
-/// fresh pages, which costs more than to list thousands of sessions. Call it before the first thread starts.
-inline void share_memory_pool() {
-  mallopt(M_ARENA_MAX, 1);
+/// Lets all threads share three pools, and keeps 8 MiB of each that are free. With a pool for each thread,
+/// requests would fill fresh pages, which costs more than to list thousands of sessions; with one, they would
+/// wait for each other. Call it before the first thread starts.
+inline void share_memory_pools() {
+  mallopt(M_ARENA_MAX, 3);
   mallopt(M_TRIM_THRESHOLD, 8 << 20);
 }
 

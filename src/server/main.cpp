@@ -139,7 +139,7 @@ int main(int argument_count, char** arguments) {
   guard_children(argument_count, arguments);
   const auto cli = server::parse_cli_options(argument_count, arguments);
   if (const int* status = std::get_if<int>(&cli)) return *status;
-  share_memory_pool();
+  share_memory_pools();
   ignore_write_signals();
   return_large_blocks();
   set_log_filter(env_text("CORVID_LOG").value_or("corvid=info,http=warn"));
