@@ -109,6 +109,29 @@ class Handler {
   std::vector<std::unordered_set<std::string>> keys_;
 };
 
+/// The UTF-16 unit of the "\ud83d" that stands there; 0 when none does.
+uint32_t escaped_unit(std::string_view text, size_t at) {
+  constexpr size_t size = 6;
+  if (at + size > text.size() || !text.substr(at).starts_with("\\u")) return 0;
+  uint32_t unit = 0;
+  const char* const end = text.data() + at + size;
+  return std::from_chars(text.data() + at + 2, end, unit, 16).ptr == end ? unit : 0;
+}
+
+/// Programs that count in UTF-16 can cut a text inside a character and write the half that is left. U+FFFD
+/// takes its place, in as many bytes.
+std::string replace_half_characters(std::string text) {
+  const auto begins = [](uint32_t unit) { return unit >= 0xd800 && unit < 0xdc00; };
+  const auto ends = [](uint32_t unit) { return unit >= 0xdc00 && unit < 0xe000; };
+  for (size_t at = text.find('\\'); at != text.npos; at = text.find('\\', at)) {
+    const uint32_t unit = escaped_unit(text, at);
+    const bool whole = begins(unit) && ends(escaped_unit(text, at + 6));
+    if (!whole && (begins(unit) || ends(unit))) text.replace(at + 2, 4, "fffd");
+    at += whole ? 12 : 2;
+  }
+  return text;
+}
+
 std::string describe(const boost::json::error_code& code, std::string_view text, size_t offset) {
   if (code == boost::json::error::too_deep) return "recursion limit exceeded";
   if (code == boost::json::error::exponent_overflow) return "number out of range";
@@ -234,7 +257,13 @@ Result<Json> parse_json(std::string_view text, const JsonReadOptions& options) {
   const size_t used = parser.write_some(false, text.data(), text.size(), code);
   if (!parser.handler().refused_key().empty())
     return fail_at(text, used, fmt::format("duplicate field `{}`", parser.handler().refused_key()));
-  if (code) return fail_at(text, used, describe(code, text, used));
+  if (code) {
+    const std::string fault = describe(code, text, used);
+    if (fault == "invalid escape")
+      if (const std::string whole = replace_half_characters(std::string(text)); whole != text)
+        return parse_json(whole, options);
+    return fail_at(text, used, fault);
+  }
   if (used < text.size()) return fail_at(text, used, "trailing characters");
   Json value = parser.handler().release();
   if (options.repeated_keys && value.is_object() &&

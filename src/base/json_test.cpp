@@ -39,6 +39,16 @@ TEST(Json, BytesThatAreNoTextAreReplaced) {
   EXPECT_EQ(write_json(Json("a\xFFz")), "\"a\uFFFDz\"");
 }
 
+TEST(Json, HalvesOfCharactersAreReplaced) {
+  const std::pair<const char*, const char*> cases[] = {
+      {R"(["cut \ud83d"])", R"(["cut �"])"},
+      {R"({"\uDE00\ud83d\ude00":"\ud83d\ud83d\uDE00x\ud83d\n\ud83d\u0041"})", R"({"�😀":"�😀x�\n�A"})"},
+      {R"(["\\ud83d","\ud83d"])", R"(["\\ud83d","�"])"},
+  };
+  for (const auto& [text, whole] : cases) EXPECT_EQ(write_json(parse_json(text).value_or(Json())), whole);
+  EXPECT_EQ(parse_json(R"(["\ud83d",x])").error().message, "expected value at line 1 column 11");
+}
+
 TEST(Json, ErrorsSayWhatAndWhere) {
   const std::pair<std::string, const char*> cases[] = {
       {"", "EOF while parsing a value at line 1 column 0"},

@@ -125,6 +125,13 @@ Result<SessionIndex::Records> SessionIndex::find_changes(const Records& known, D
   return changes;
 }
 
+bool SessionIndex::says_more_than(const Record& one, const Record& other) {
+  const auto extent = [](const Record& record) {
+    return std::tuple(!record.info.details_pending.value_or(false), record.modified_ms, record.size);
+  };
+  return extent(one) > extent(other);
+}
+
 std::shared_ptr<const SessionIndex::Records> SessionIndex::take_in(const Records& changes,
                                                                    const Records& known) {
   return state_.with([&](State& state) {
@@ -132,14 +139,15 @@ std::shared_ptr<const SessionIndex::Records> SessionIndex::take_in(const Records
     Records records = *state.records;
     bool changed = false;
     for (const auto& [path, record] : changes) {
-      // What others changed meanwhile is newer than what was read here.
-      const auto before = find_record(known, path);
-      if (find_record(records, path) != before) continue;
+      // What others changed meanwhile stays, unless they have read less of the file than was read here.
+      const auto now = find_record(records, path);
+      const bool says_more = record && now && *now && says_more_than(*record, **now);
+      if (now != find_record(known, path) && !says_more) continue;
       if (record)
         records.insert_or_assign(path, record);
       else
         records.erase(path);
-      changed |= record != before.value_or(nullptr);
+      changed |= record != now.value_or(nullptr);
     }
     state.records = std::make_shared<const Records>(std::move(records));
     state.dirty |= changed;

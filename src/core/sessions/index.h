@@ -62,6 +62,8 @@ class SessionIndex {
   Result<Records> find_changes(const Records& known, Detail detail) const;
   static std::shared_ptr<const Record> read_session(const std::string& path, const Record* old,
                                                     Detail detail);
+  /// Of two records of one file.
+  static bool says_more_than(const Record& one, const Record& other);
   /// Returns the records as they are then.
   std::shared_ptr<const Records> take_in(const Records& changes, const Records& known);
   void save();

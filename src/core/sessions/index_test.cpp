@@ -88,6 +88,17 @@ TEST_F(SessionIndexTest, KeepsItsRecordsWhenTheDirectoryCantBeRead) {
   EXPECT_EQ(index.version(), version);
 }
 
+TEST_F(SessionIndexTest, AQuickRefreshMeanwhileTakesNothingFromAFullOne) {
+  std::string lines;
+  while (lines.size() < 200'000) lines += question;
+  for (int i = 0; i < 5; i++) {
+    add(std::to_string(i), lines);
+    TaskGroup tasks;
+    tasks.start("quick refresh", [&] { list(Detail::quick); });
+    for (const SessionInfo& session : list(Detail::full)) ASSERT_EQ(session.first_message, "a b") << i;
+  }
+}
+
 TEST_F(SessionIndexTest, WhatIsDeletedDuringARefreshStaysAway) {
   std::vector<std::string> files;
   for (int i = 0; i < 200; i++) files.push_back(add(std::to_string(i), question));
