@@ -101,7 +101,11 @@ test('what was sent when the server died comes back, and what follows shows once
   await page.getByRole('group', { name: 'Waiting to be read' }).getByText('Use metres').waitFor();
   await bench.stop('SIGKILL');
   await see('The connection to corvid is lost.');
+  await page.getByLabel('Model').selectOption('b-model');
+  await page.getByRole('alert').waitFor();
+  assert.equal(await page.getByLabel('Model').inputValue(), 'scripted:a-model', 'Nobody has taken the other one');
   await bench.restart();
+  await page.getByRole('alert').waitFor({ state: 'detached' });
   await page.getByRole('group', { name: 'Waiting to be read' }).waitFor({ state: 'detached' });
   await page.waitForFunction(() => document.querySelector('textarea').value === 'Use metres');
   await answer('Two metres.');

@@ -104,6 +104,7 @@ export class Conversation {
   async read(wasAway = false): Promise<void> {
     // Asking for its state would wake an agent that nobody looks at.
     if (this.hasLeft) return;
+    if (wasAway && this.error === t('unreachable')) this.error = '';
     let gone: string[] = [];
     await this.attempt(async () => (gone = await this.readState()));
     await this.findBackend();
