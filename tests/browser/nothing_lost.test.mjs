@@ -195,3 +195,27 @@ test('Escape stops the agent only where it means nothing else', async (t) => {
   assert.equal(stops, 1);
   assert.deepEqual(bench.faults, []);
 });
+
+test('who goes elsewhere while a session begins stays there, and the first message arrives', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, answer, see, say } = bench;
+  const session = (title) => page.getByRole('navigation', { name: 'Sessions' }).getByRole('link', { name: title });
+  await answer('It is red.');
+  await bench.begin('Which colour?');
+  await see('It is red.');
+  const before = page.url();
+  await page.getByRole('link', { name: 'New session' }).click();
+  await page.getByLabel('Folder').fill(bench.project);
+  const letGo = await hold(page, '**/api/agent/new', () => true);
+  await answer('It is round.');
+  await say('Which shape?');
+  await session('Which colour?').click();
+  await see('It is red.');
+  letGo();
+  await session('Which shape?').waitFor();
+  assert.equal(page.url(), before);
+  await session('Which shape?').click();
+  await see('It is round.');
+  assert.deepEqual(bench.faults, []);
+});
