@@ -23,6 +23,9 @@ export interface Draft {
   images: Image[];
 }
 
+/** Behind the text the server notes what it did to the images. */
+const isFrom = (text: string, draft: Draft) => text === draft.text || text.startsWith(`${draft.text}\n[Image `);
+
 export class Conversation {
   readonly transcript = new Transcript();
   readonly branches: Branches;
@@ -51,7 +54,10 @@ export class Conversation {
   /** Settled when nothing that happens from now on is missed, or when the stream keeps us waiting. */
   readonly joined: Promise<void>;
 
-  private readonly queuedImages = new Map<string, Image[]>();
+  /** Sent while the agent worked, which hasn't read it yet. */
+  private waiting: Draft[] = [];
+  /** The newest message came from another tab. */
+  private isFromElsewhere = false;
   private growing: Message | null = null;
   private frame: number | null = null;
   private readingOlder: Promise<void> | null = null;
@@ -96,11 +102,23 @@ export class Conversation {
 
   /** Reads what is stored; what the stream told meanwhile stays. */
   async read(wasAway = false): Promise<void> {
-    await this.attempt(() => this.readState());
+    // Asking for its state would wake an agent that nobody looks at.
+    if (this.hasLeft) return;
+    let gone: string[] = [];
+    await this.attempt(async () => (gone = await this.readState()));
     await this.findBackend();
     // When nothing is under way any more, the page also tells what was never stored.
     await this.readPage(wasAway && !this.isRunning);
+    if (wasAway) this.findSent(gone);
     await this.readBranches();
+  }
+
+  /** What was sent before the connection broke is in the conversation by now, or comes back to the person. */
+  private findSent(gone: string[]): void {
+    const said = this.transcript.entries.filter(({ message }) => message.role === 'user');
+    const isMissing = (draft: Draft) => !said.some(({ message }) => isFrom(textOf(message), draft));
+    this.sending = this.sending.filter(isMissing);
+    this.returned = [...this.returned, ...gone.map((text) => this.draftOf(text)).filter(isMissing)];
   }
 
   private readPage(isSettled: boolean): Promise<void> {
@@ -109,8 +127,11 @@ export class Conversation {
 
   private async readNewest(isSettled: boolean, tail: number): Promise<SessionContext> {
     const { mark } = this.transcript;
-    const page = await api.context(this.id, { leafId: this.place, tail });
-    if (!this.hasLeft && this.transcript.takeNewest(page, mark, isSettled)) this.hasNewBranches = true;
+    const place = this.place;
+    const page = await api.context(this.id, { leafId: place, tail });
+    // Who has gone elsewhere meanwhile must not see one branch and write to another.
+    const isWanted = !this.hasLeft && place === this.place;
+    if (isWanted && this.transcript.takeNewest(page, mark, isSettled)) this.hasNewBranches = true;
     return page;
   }
 
@@ -173,19 +194,31 @@ export class Conversation {
       edge = this.transcript.edge;
       await this.readOlder(1000);
     }
-    if (place() < 0 && !this.hasLeft) await this.goTo(entry);
+    if (place() < 0 && !this.hasLeft) {
+      await this.goTo(entry);
+      // Addresses may name anything: nothing can follow what isn't there.
+      if (place() < 0) this.place = null;
+    }
     return place();
   }
 
-  private async readState(): Promise<void> {
+  /** Returns what has waited until now, and does no more. */
+  private async readState(): Promise<string[]> {
     const { runs, queues } = this.told;
     const state = await this.command<AgentState>('get_state');
-    if (this.hasLeft) return;
+    if (this.hasLeft) return [];
     this.agent = state;
+    const before = this.queued;
     // What the stream has told since is newer.
     if (queues === this.told.queues) this.queue = state.queuedMessages;
+    const gone = before.filter((text) => !this.queued.includes(text));
     if (runs === this.told.runs) this.setRunning(state.isStreaming);
     this.cost = (await this.command<{ cost: number }>('get_session_stats')).cost;
+    return gone;
+  }
+
+  private get queued(): string[] {
+    return [...this.queue.steering, ...this.queue.followUp];
   }
 
   // What the stream tells.
@@ -231,7 +264,8 @@ export class Conversation {
         break;
       case 'user_message_entry':
         this.transcript.name(event.message, event.entryId);
-        void this.readBranches();
+        // In the other tab someone may have gone back first: what is shown here isn't what it follows.
+        void (this.isFromElsewhere ? this.readPage(false) : Promise.resolve()).then(() => this.readBranches());
         break;
       case 'tool_execution_start':
         this.transcript.caller(event.toolCallId)?.begin(event.toolCallId);
@@ -261,6 +295,8 @@ export class Conversation {
       case 'prompt_done':
         this.told.runs++;
         this.questions = [];
+        // Whatever the run was given has arrived, or came back.
+        this.sending = [];
         if (event.aborted) this.error = '';
         this.setRunning(false);
         void this.read();
@@ -301,10 +337,18 @@ export class Conversation {
       this.transcript.takeResult(message, null);
       return;
     }
-    const text = message.role === 'user' ? textOf(message) : null;
-    const sent = this.sending.find((draft) => draft.text === text);
-    if (sent) this.sending = this.sending.filter((draft) => draft !== sent);
+    if (message.role === 'user') {
+      const text = textOf(message);
+      const sent = [...this.sending, ...this.waiting].find((draft) => isFrom(text, draft));
+      this.isFromElsewhere = !sent;
+      if (sent) this.forget(sent);
+    }
     this.show(message, false);
+  }
+
+  private forget(sent: Draft): void {
+    this.sending = this.sending.filter((draft) => draft !== sent);
+    this.waiting = this.waiting.filter((draft) => draft !== sent);
   }
 
   // What the person asks for.
@@ -327,11 +371,8 @@ export class Conversation {
     this.error = '';
     const draft = { text, images };
     const place = this.place;
-    if (this.isRunning) {
-      if (images.length > 0) this.queuedImages.set(text, images);
-    } else {
-      this.sending = [...this.sending, draft];
-    }
+    if (this.isRunning) this.waiting.push(draft);
+    else this.sending = [...this.sending, draft];
     try {
       await this.changing;
       if (place !== null) {
@@ -342,7 +383,7 @@ export class Conversation {
       await this.command('prompt', { message: text, images, streamingBehavior: behavior });
     } catch (error) {
       this.place = place;
-      this.sending = this.sending.filter((other) => other !== draft);
+      this.forget(draft);
       throw error;
     }
   }
@@ -369,16 +410,21 @@ export class Conversation {
   /** Returns what nobody has read yet. */
   async takeBack(): Promise<Draft> {
     const { steering, followUp } = await this.command<{ steering: string[]; followUp: string[] }>('clear_queue');
-    const texts = [...steering, ...followUp];
-    const images = texts.flatMap((text) => this.queuedImages.get(text) ?? []);
-    this.queuedImages.clear();
-    return { text: texts.join('\n\n'), images };
+    const drafts = [...steering, ...followUp].map((text) => this.draftOf(text));
+    this.waiting = [];
+    return { text: drafts.map(({ text }) => text).join('\n\n'), images: drafts.flatMap(({ images }) => images) };
+  }
+
+  /** The server tells only the text of what waits. */
+  private draftOf(text: string): Draft {
+    return this.waiting.find((draft) => isFrom(text, draft)) ?? { text, images: [] };
   }
 
   /** The next message waits for it: it is meant for the model and the tools that were chosen before. */
   async change(type: string, members: object): Promise<void> {
-    const change = this.command(type, members);
-    this.changing = Promise.allSettled([this.changing, change]);
+    // One after the other: the last choice counts.
+    const change = this.changing.then(() => this.command(type, members));
+    this.changing = Promise.allSettled([change]);
     await change;
     await this.readState();
   }
@@ -424,6 +470,8 @@ export class Conversation {
     } catch (error) {
       this.place = place ?? entries.at(-1)?.end ?? null;
       this.transcript.entries = entries;
+      // The box that sent it went with the entry.
+      this.error = words(error);
       throw error;
     }
   }

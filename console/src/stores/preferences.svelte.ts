@@ -6,6 +6,15 @@ export const locales = { en: 'English', 'zh-CN': '简体中文', 'zh-TW': '繁�
 export type Locale = keyof typeof locales;
 export type Theme = 'system' | 'light' | 'dark';
 
+/** Keeps a text in this browser, which has only so much room. Nothing else may fail for that. */
+export function keep(name: string, text: string): void {
+  try {
+    localStorage.setItem(name, text);
+  } catch {
+    // What was kept before stays.
+  }
+}
+
 const isLocale = (text: string | null): text is Locale => text !== null && text in locales;
 
 function usualLocale(): Locale {
@@ -34,7 +43,7 @@ export const preferences = {
   },
   set locale(value: Locale) {
     locale = value;
-    localStorage.setItem('nimbo-locale', value);
+    keep('nimbo-locale', value);
     apply();
   },
   get theme() {
@@ -42,7 +51,7 @@ export const preferences = {
   },
   set theme(value: Theme) {
     theme = value;
-    localStorage.setItem('corvid-theme', value);
+    keep('corvid-theme', value);
     apply();
   },
   /** Of new sessions. */
@@ -51,7 +60,7 @@ export const preferences = {
   },
   set backend(value: Backend) {
     backend = value;
-    localStorage.setItem('corvid-backend', value);
+    keep('corvid-backend', value);
   },
 };
 

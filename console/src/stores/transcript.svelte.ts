@@ -164,10 +164,8 @@ export class Transcript {
 
   private build(page: SessionContext): Entry[] {
     const shown = new Map<string | null, Entry>();
-    for (const entry of this.entries) {
-      shown.set(nameOf(entry.message), entry);
-      shown.set(entry.id, entry);
-    }
+    // Several may share a name, so it counts only until they are stored.
+    for (const entry of this.entries) shown.set(entry.id ?? nameOf(entry.message), entry);
     shown.delete(null);
     const entries: Entry[] = [];
     page.messages.forEach((message, index) => {

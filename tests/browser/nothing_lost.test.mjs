@@ -1,0 +1,193 @@
+// What a person writes arrives once or comes back, whatever happens meanwhile.
+import assert from 'node:assert/strict';
+import { mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { openWorkbench } from './workbench.mjs';
+
+const isCommand = (request, type) => request.method() === 'POST' && request.postDataJSON()?.type === type;
+
+/** Holds the answers to some requests back until they are let go. */
+async function hold(page, url, isMeant) {
+  let letGo;
+  const gate = new Promise((resolve) => (letGo = resolve));
+  await page.route(url, async (route) => {
+    if (!isMeant(route.request())) return route.fallback();
+    const response = await route.fetch();
+    await gate;
+    await route.fulfill({ response });
+  });
+  return letGo;
+}
+
+test('a picture that the server makes smaller leaves its message as it was', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, answer, ask, see, say, press, message } = bench;
+  await answer('Good morning.');
+  await bench.begin('Hello');
+  await see('Good morning.');
+  const picture = await page.evaluate(() => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 3000, height: 10 });
+    return canvas.toDataURL().split(',')[1];
+  });
+  const attach = async () => {
+    const file = { name: 'wide.png', mimeType: 'image/png', buffer: Buffer.from(picture, 'base64') };
+    await page.locator('input[type=file]').setInputFiles(file);
+    await page.getByRole('button', { name: 'Remove' }).waitFor();
+  };
+
+  await ask('/script', { parts: [{ say: 'It is a line. '.repeat(9) }, { silence: true }] });
+  await attach();
+  await say('What is this?');
+  await see('It is a line.');
+  assert.equal(await page.getByRole('log').getByText('What is this?').count(), 1);
+  await attach();
+  await say('And this?');
+  await page.getByRole('button', { name: 'Remove' }).waitFor({ state: 'detached' });
+  await press('Take back');
+  await page.getByRole('button', { name: 'Remove' }).waitFor();
+  assert.equal(await message.inputValue(), 'And this?');
+  assert.deepEqual(bench.faults, []);
+});
+
+test('what a run never took comes back, also when that is known before the answer', async (t) => {
+  let sessions;
+  const bench = await openWorkbench({ prepare: ({ agent }) => (sessions = join(agent, 'sessions')) });
+  t.after(bench.close);
+  const { page, answer, ask, see, say, message } = bench;
+  await answer('Good morning.');
+  await bench.begin('Hello');
+  await see('Good morning.');
+
+  const file = readdirSync(sessions, { recursive: true }).find((name) => name.endsWith('.jsonl'));
+  renameSync(join(sessions, file), join(sessions, 'kept'));
+  mkdirSync(join(sessions, file)); // nothing can be written there
+  const letGo = await hold(page, '**/api/agent/*', (request) => isCommand(request, 'prompt'));
+  await say('Keep these words');
+  await page.getByRole('alert').waitFor();
+  letGo();
+  await page.waitForFunction(() => !document.querySelector('textarea').readOnly);
+  assert.equal(await message.inputValue(), 'Keep these words');
+
+  rmdirSync(join(sessions, file));
+  renameSync(join(sessions, 'kept'), join(sessions, file));
+  await page.evaluate(() => {
+    Storage.prototype.setItem = () => {
+      throw new DOMException('The browser has no room left.', 'QuotaExceededError');
+    };
+  });
+  await answer('They are kept.');
+  await message.fill('Are they kept?');
+  await message.press('Enter');
+  await see('They are kept.');
+  assert.equal(await page.getByRole('alert').count(), 0);
+  assert.deepEqual(bench.faults, []);
+});
+
+test('what was sent when the server died comes back, and what follows shows once', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, answer, ask, see, say, message } = bench;
+  let connects = Promise.resolve();
+  await page.routeWebSocket(/stream/, async (socket) => {
+    await connects;
+    socket.connectToServer();
+  });
+  await ask('/script', { parts: [{ say: 'This takes long. '.repeat(9) }, { silence: true }] });
+  await bench.begin('How long is it?');
+  await see('This takes long.');
+  await say('Use metres');
+  await page.getByRole('group', { name: 'Waiting to be read' }).getByText('Use metres').waitFor();
+  await bench.stop('SIGKILL');
+  await see('The connection to corvid is lost.');
+  await bench.restart();
+  await page.getByRole('group', { name: 'Waiting to be read' }).waitFor({ state: 'detached' });
+  await page.waitForFunction(() => document.querySelector('textarea').value === 'Use metres');
+  await answer('Two metres.');
+  await message.press('Enter');
+  await see('Two metres.');
+
+  let connect;
+  connects = new Promise((resolve) => (connect = resolve));
+  await bench.stop();
+  await see('The connection to corvid is lost.');
+  await bench.restart();
+  await answer('Yes, I am.');
+  await say('Are you back?');
+  while ((await bench.requests()).length < 3);
+  connect();
+  await see('Yes, I am.');
+  await page.getByText('The connection to corvid is lost.').waitFor({ state: 'detached' });
+  await page.locator('.sending').waitFor({ state: 'detached' });
+  assert.equal(await page.getByRole('log').getByText('Are you back?').count(), 1);
+  assert.deepEqual(bench.faults, []);
+});
+
+test('every tab shows the branch that the next message follows', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, answer, ask, see, say, press } = bench;
+  const article = (role, text) => page.getByRole('article', { name: role }).filter({ hasText: text });
+  await answer('It is red.');
+  await bench.begin('Which colour?');
+  await see('It is red.');
+  await answer('It is round.');
+  await say('Which shape?');
+  await see('It is round.');
+
+  const tab = await page.context().newPage();
+  await tab.goto(page.url());
+  await tab.getByText('It is round.').waitFor();
+  await ask('/script', { parts: [{ say: 'It is small. '.repeat(9) }, { wait: 'seen' }] });
+  await article('You', 'Which shape?').getByRole('button', { name: 'Edit' }).click();
+  await page.getByRole('textbox', { name: 'Edit' }).fill('Which size?');
+  await page.getByRole('textbox', { name: 'Edit' }).press('Enter');
+  await tab.getByText('It is small.').waitFor();
+  await tab.getByText('It is round.').waitFor({ state: 'detached' });
+  await ask('/open/seen');
+  await page.getByText('Working…').waitFor({ state: 'detached' });
+
+  await page.bringToFront(); // or it draws once a second
+  const letGo = await hold(page, '**/context?*', (request) => request.url().includes('leafId'));
+  const late = page.waitForResponse(/leafId/);
+  await article('Agent', 'It is red.').getByRole('button', { name: 'Go on from here' }).click();
+  await press('Back to the newest');
+  letGo();
+  await (await late).finished();
+  await page.evaluate(() => new Promise(requestAnimationFrame));
+  await see('It is small.');
+
+  // Models link to headings, which are no entries.
+  await tab.bringToFront();
+  await tab.goto(`${page.url()}#size`);
+  await tab.reload();
+  await tab.getByText('It is small.').waitFor();
+  await answer('It is heavy.');
+  await tab.getByRole('textbox', { name: 'Message' }).fill('Which weight?');
+  await tab.getByRole('textbox', { name: 'Message' }).press('Enter');
+  await tab.getByText('It is heavy.').waitFor();
+  assert.deepEqual(bench.faults, []);
+});
+
+test('Escape stops the agent only where it means nothing else', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, answer, ask, see, press, message } = bench;
+  let stops = 0;
+  page.on('request', (request) => (stops += isCommand(request, 'abort')));
+  await ask('/script', { parts: [{ say: 'This takes long. '.repeat(9) }, { silence: true }] });
+  await bench.begin('Go');
+  await see('This takes long.');
+  await message.dispatchEvent('keydown', { key: 'Escape', isComposing: true });
+  await press('Actions');
+  await press('Delete');
+  await page.getByRole('alertdialog').waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('alertdialog').waitFor({ state: 'detached' });
+  assert.equal(stops, 0);
+  await page.keyboard.press('Escape');
+  await see('Stopped.');
+  assert.equal(stops, 1);
+  assert.deepEqual(bench.faults, []);
+});
