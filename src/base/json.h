@@ -25,8 +25,8 @@ struct JsonReadOptions {
   size_t max_depth = 128;
 };
 
-/// Reads exactly one value with white space around it. Errors read
-/// "expected value at line 1 column 5".
+/// Reads exactly one value with white space around it. An escape that is half a character, as other
+/// programs write them, becomes U+FFFD. Errors read "expected value at line 1 column 5".
 Result<Json> parse_json(std::string_view text, const JsonReadOptions& options = {});
 
 /// Compact text. Fractions keep a decimal point (1.0, 0.0003, 1e300) and read back as the same

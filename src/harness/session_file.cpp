@@ -107,7 +107,8 @@ std::string session_dir_name_for_cwd(const std::string& cwd) {
   if (name.starts_with('/') || name.starts_with('\\')) name.erase(0, 1);
   for (char& c : name)
     if (c == '/' || c == '\\' || c == ':') c = '-';
-  return "--" + name + "--";
+  // The system allows 255 bytes. Folders may share one: each session's header names its own.
+  return fmt::format("--{}--", first_bytes(name, 251));
 }
 
 Result<std::string> create_session_file(const std::string& sessions_dir, const NewSessionFile& session) {

@@ -29,7 +29,12 @@ TEST(SessionFile, NamesFolderAndFile) {
   EXPECT_EQ(session_dir_name_for_cwd("C:\\proj/sub/"), "--C--proj-sub---");
   EXPECT_EQ(session_dir_name_for_cwd(""), "----");
 
+  // The system takes no longer names.
   const TemporaryFolder folder;
+  std::string deep;
+  while (deep.size() < 400) deep += "/项目";
+  EXPECT_TRUE(create_session_file(folder.path(), {.cwd = deep}));
+
   const std::string path = create_session_file(folder.path(), {.cwd = "/w",
                                                                .parent_session = "/p.jsonl",
                                                                .id = "abc",
