@@ -175,9 +175,11 @@ test('every tab shows the branch that the next message follows', async (t) => {
 });
 
 test('Escape stops the agent only where it means nothing else', async (t) => {
-  const bench = await openWorkbench();
+  const usual = { defaultProvider: 'scripted', defaultModel: 'a-model' };
+  const retry = { baseDelayMs: 60_000 };
+  const bench = await openWorkbench({ prepare: ({ keep }) => keep('settings.json', { ...usual, retry }) });
   t.after(bench.close);
-  const { page, answer, ask, see, press, message } = bench;
+  const { page, ask, see, say, press, message } = bench;
   let stops = 0;
   page.on('request', (request) => (stops += isCommand(request, 'abort')));
   await ask('/script', { parts: [{ say: 'This takes long. '.repeat(9) }, { silence: true }] });
@@ -193,6 +195,13 @@ test('Escape stops the agent only where it means nothing else', async (t) => {
   await page.keyboard.press('Escape');
   await see('Stopped.');
   assert.equal(stops, 1);
+
+  await ask('/script', { status: 529, body: '{"error":{"message":"Overloaded"}}' });
+  await say('Go on');
+  await see('Next try');
+  await page.keyboard.press('Escape');
+  await page.getByRole('article', { name: 'Agent' }).getByText('Overloaded').waitFor();
+  await page.getByText('Overloaded').nth(1).waitFor({ state: 'detached' });
   assert.deepEqual(bench.faults, []);
 });
 

@@ -288,8 +288,7 @@ export class Conversation {
         this.queue = event;
         break;
       case 'prompt_error':
-        // A reply that failed says so itself.
-        if (this.transcript.last?.message.errorMessage !== event.errorMessage) this.error = event.errorMessage;
+        this.tell(event.errorMessage);
         this.returned = this.sending;
         this.sending = [];
         break;
@@ -300,7 +299,7 @@ export class Conversation {
         this.sending = [];
         if (event.aborted) this.error = '';
         this.setRunning(false);
-        void this.read();
+        void this.read().then(() => this.tell(this.error));
         void sessions.refresh();
         break;
       case 'session_info_changed':
@@ -319,6 +318,11 @@ export class Conversation {
         this.setRunning(false);
         break;
     }
+  }
+
+  /** A reply that failed says so itself. */
+  private tell(error: string): void {
+    this.error = this.transcript.last?.message.errorMessage === error ? '' : error;
   }
 
   private showGrowing(): void {
