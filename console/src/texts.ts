@@ -168,6 +168,7 @@ export const texts = {
   provider: ['Provider', '提供商', '供應商'],
   apiKey: ['API key', 'API 密钥', 'API 金鑰'],
   apiKeyOptional: ['API key, if the server asks for one', 'API 密钥（如服务器需要）', 'API 金鑰（如伺服器需要）'],
+  nameTaken: ['There is a server named {0} already.', '已有名为 {0} 的服务器。', '已有名為 {0} 的伺服器。'],
   serverName: ['Name', '名称', '名稱'],
   serverAddress: ['Address', '地址', '位址'],
   findModels: ['Find models', '查找模型', '尋找模型'],

@@ -1,5 +1,6 @@
 // The models that can be used now, and the one chosen for the next session.
 import { api } from '../api/client';
+import { Newest } from '../api/newest';
 import type { Model, Models } from '../api/types';
 
 export const modelKey = (model: { provider: string; id: string }) => `${model.provider}:${model.id}`;
@@ -8,6 +9,14 @@ class ModelStore {
   answer = $state.raw<Models | null>(null);
   failure = $state.raw<unknown>(null);
   private asked = false;
+  private readonly newest = new Newest();
+
+  constructor() {
+    // Another tab may have changed them.
+    document.addEventListener('visibilitychange', () => {
+      if (this.asked && document.visibilityState === 'visible') void this.refresh();
+    });
+  }
 
   get list(): Model[] {
     return this.answer?.modelList ?? [];
@@ -33,11 +42,14 @@ class ModelStore {
 
   async refresh(): Promise<void> {
     this.asked = true;
+    const isNews = this.newest.ask();
     try {
-      this.answer = await api.models();
+      const answer = await api.models();
+      if (!isNews()) return;
+      this.answer = answer;
       this.failure = null;
     } catch (error) {
-      this.failure = error;
+      if (isNews()) this.failure = error;
     }
   }
 }

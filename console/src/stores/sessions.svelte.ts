@@ -1,5 +1,6 @@
 // The sessions at the side.
 import { api, ApiError, words, type ForkOptions } from '../api/client';
+import { Newest } from '../api/newest';
 import type { SessionInfo, SessionMarks } from '../api/types';
 
 class SessionStore {
@@ -8,6 +9,8 @@ class SessionStore {
   waiting = $state.raw<ReadonlySet<string>>(new Set());
   marks = $state.raw<Record<string, SessionMarks>>({});
   error = $state('');
+  private readonly newestList = new Newest();
+  private readonly newestMarks = new Newest();
   private readAt = 0;
   private version = '';
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -39,12 +42,15 @@ class SessionStore {
   }
 
   async refresh(): Promise<void> {
+    const isNews = this.newestList.ask();
     try {
-      this.list = (await api.sessions()).sessions;
+      const { sessions } = await api.sessions();
+      if (!isNews()) return;
+      this.list = sessions;
       this.readAt = Date.now();
       this.error = '';
       // The list is useful without its pins.
-      this.marks = await api.marks().catch(() => this.marks);
+      await this.takeMarks(api.marks()).catch(() => {});
     } catch (error) {
       this.fail(error);
     }
@@ -82,7 +88,13 @@ class SessionStore {
   }
 
   async mark(id: string, marks: { pinned?: boolean; archived?: boolean }): Promise<void> {
-    this.marks = await api.mark(id, marks);
+    await this.takeMarks(api.mark(id, marks));
+  }
+
+  private async takeMarks(request: Promise<Record<string, SessionMarks>>): Promise<void> {
+    const isNews = this.newestMarks.ask();
+    const marks = await request;
+    if (isNews()) this.marks = marks;
   }
 
   /** Returns the id of the copy, which has all of the newest branch when no entry is named. */

@@ -1,0 +1,143 @@
+// Settings, the list of sessions and the choice of a folder: under slow answers, refusals and the keyboard alone.
+import assert from 'node:assert/strict';
+import { mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { openWorkbench } from './workbench.mjs';
+
+/** Holds the first such request back, or its answer, until `release` is called. */
+async function holdFirst(page, method, path, { answer = false } = {}) {
+  let release;
+  let arrive;
+  const released = new Promise((resolve) => (release = resolve));
+  const arrived = new Promise((resolve) => (arrive = resolve));
+  let isFirst = true;
+  await page.route(path, async (route) => {
+    if (!isFirst || route.request().method() !== method) return route.fallback();
+    isFirst = false;
+    const response = answer ? await route.fetch() : undefined;
+    arrive();
+    await released;
+    await (response ? route.fulfill({ response }) : route.continue());
+  });
+  return { arrived, release };
+}
+
+const focused = (page) => page.evaluate(() => document.querySelector(':focus')?.textContent.trim() ?? 'nothing');
+
+test('settings show what is stored, and keep what is typed beside them', async (t) => {
+  let agent;
+  const bench = await openWorkbench({ prepare: (made) => (agent = made.agent) });
+  t.after(bench.close);
+  const { page, see, press } = bench;
+  const servers = () => JSON.parse(readFileSync(join(agent, 'models.json'), 'utf8')).providers;
+  await page.goto(bench.url + 'settings');
+
+  const level = page.getByLabel('Thinking level');
+  const before = await level.inputValue();
+  await page.route('**/api/models/default', (route) => route.fulfill({ status: 500, json: { error: 'No room' } }));
+  await level.selectOption('max');
+  await see('No room');
+  assert.equal(await level.inputValue(), before);
+
+  const held = await holdFirst(page, 'PUT', '**/api/tools/settings');
+  await page.getByRole('checkbox', { name: 'read' }).click();
+  await held.arrived;
+  await page.getByRole('checkbox', { name: 'bash' }).click();
+  held.release();
+  for (const name of ['read', 'bash']) await page.getByRole('checkbox', { name, checked: false }).waitFor();
+
+  await press('Add a server');
+  await page.getByLabel('Name', { exact: true }).fill('scripted');
+  await page.getByLabel('Address').fill(bench.modelUrl + '/v1');
+  await press('Add a key');
+  await page.getByLabel('API key', { exact: true }).fill('a-new-key');
+  await page.getByLabel('API key', { exact: true }).press('Enter');
+  await see('Stored');
+  assert.equal(await focused(page), 'Add a key');
+  assert.equal(await page.getByLabel('Name', { exact: true }).inputValue(), 'scripted');
+  await press('Find models');
+  await press('Test and use');
+  await see('There is a server named scripted already.');
+  assert.equal(servers().scripted.apiKey, 'a-key');
+  await page.getByLabel('Name', { exact: true }).fill('second');
+  await press('Test and use');
+  await page.getByLabel('Name', { exact: true }).waitFor({ state: 'detached' });
+  assert.deepEqual(Object.keys(servers()), ['scripted', 'second']);
+  assert.deepEqual(bench.faults, []);
+});
+
+test('the keyboard goes on where it was in the list of sessions, whatever moves or goes there', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, see, press } = bench;
+  const sessions = page.getByRole('navigation', { name: 'Sessions' });
+  const named = (name) => page.getByRole('link', { name, exact: true });
+  const row = (link) => sessions.getByRole('listitem').filter({ has: link });
+  const act = async (link, action) => {
+    await row(link).hover();
+    await row(link).getByRole('button', { name: 'Actions' }).click();
+    await press(action);
+  };
+
+  for (const name of ['wren', 'crane']) {
+    await bench.answer(`The ${name} sings.`);
+    await bench.begin(name);
+    await see(`The ${name} sings.`);
+  }
+  const input = page.getByRole('textbox', { name: 'Rename' });
+  await act(named('wren'), 'Rename');
+  await input.press('Escape');
+  assert.equal(await focused(page), 'wren');
+
+  await act(named('wren'), 'Rename');
+  await input.fill('A small');
+  // Someone else pins it: the row moves under the hands.
+  const id = await page.evaluate(async () => {
+    const { sessions } = await (await fetch('/api/sessions?details=1')).json();
+    const { id } = sessions.find(({ firstMessage }) => firstMessage === 'wren');
+    const body = JSON.stringify({ action: 'set', ids: [id], pinned: true });
+    await fetch('/api/sessions/ui-state', { method: 'POST', headers: { 'Content-Type': 'application/json' }, body });
+    return id;
+  });
+  await see('Pinned');
+  await page.keyboard.type(' bird');
+  await page.keyboard.press('Enter');
+  await row(named('A small bird')).waitFor();
+  assert.equal(await focused(page), 'A small bird');
+
+  await page.goto(`${bench.url}sessions/${id}`);
+  await see('The wren sings.');
+  await act(named('A small bird'), 'Fork');
+  await page.waitForURL((url) => !url.href.endsWith(id));
+  await see('The wren sings.');
+  await act(page.locator(`a[href$="${id}"]`), 'Delete');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await page.getByLabel('Folder').waitFor();
+  assert.equal(await sessions.getByRole('link').count(), 1);
+  assert.deepEqual(bench.faults, []);
+});
+
+test('the folder that was opened last shows, and the keyboard stays in the list', async (t) => {
+  const prepare = ({ project }) => ['a', 'b'].forEach((name) => mkdirSync(join(project, name)));
+  const bench = await openWorkbench({ prepare });
+  t.after(bench.close);
+  const { page, press } = bench;
+  await page.goto(bench.url);
+  await page.getByLabel('Folder').fill(bench.project);
+  await press('Browse');
+  const held = await holdFirst(page, 'GET', '**/api/cwd/browse*', { answer: true });
+  await press('a');
+  await held.arrived;
+  await press('b');
+  const shown = page.locator('code');
+  await shown.getByText(join(bench.project, 'b')).waitFor();
+  assert.match(await focused(page), /Parent folder/);
+  const late = page.waitForResponse((response) => response.url().endsWith('a'));
+  held.release();
+  await (await late).finished();
+  assert.equal(await shown.textContent(), join(bench.project, 'b'));
+  await press('Use this folder');
+  assert.equal(await page.evaluate(() => document.activeElement.value), join(bench.project, 'b'));
+  assert.deepEqual(bench.faults, []);
+});
