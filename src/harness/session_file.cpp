@@ -17,6 +17,7 @@ namespace {
 
 constexpr int64_t format_version = 3;
 constexpr std::string_view extension = ".jsonl";
+constexpr std::string_view byte_order_mark = "\uFEFF";
 
 std::unexpected<Error> fail_to_open(const std::string& path, const Error& cause) {
   return fail(cause.kind, "open {}: {}", path, cause.message);
@@ -78,7 +79,10 @@ Result<SessionHeader> read_session_header(const std::string& path) {
   if (!file) return fail_to_open(path, file.error());
   LineReader lines(*std::move(file));
   TRY(lines.next());
-  const auto json = parse_json(lines.line(), {.refuse_repeated_keys = true});
+  std::string_view line = lines.line();
+  // Editors may put it before a file that someone has corrected.
+  if (line.starts_with(byte_order_mark)) line.remove_prefix(byte_order_mark.size());
+  const auto json = parse_json(line, {.refuse_repeated_keys = true});
   if (!json) return fail_to_parse(json.error());
   auto header = from_json<SessionHeader>(*json);
   if (!header) return fail_to_parse(header.error());

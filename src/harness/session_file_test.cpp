@@ -101,6 +101,16 @@ TEST(SessionFile, RefusesWhatIsNoSession) {
   }
 }
 
+TEST(SessionFile, ReadsWhatAnEditorHasSaved) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "file";
+  const std::string text =
+      "\uFEFF{\"type\":\"session\",\"id\":\"s\",\"timestamp\":\"\",\"cwd\":\"/w\"}\r\n{\"id\":\"a\"}\r\n";
+  ASSERT_TRUE(write_file(path, text));
+  EXPECT_EQ(read_session_header(path).value().id, "s");
+  EXPECT_THAT(ids_in(path), ElementsAre("a"));
+}
+
 TEST(SessionFile, FindsOnlyWhatLiesInTheSessionsDirectory) {
   const TemporaryFolder folder;
   const std::string sessions = folder / "sessions", outside = folder / "outside/2025_secret.jsonl";

@@ -2,6 +2,7 @@
 
 #include "base/time.h"
 #include "harness/session/engine_message.h"
+#include "harness/session/loose_message.h"
 
 namespace corvid {
 namespace {
@@ -38,7 +39,8 @@ Result<EntryContent> read_message(const Json& json) {
   const Members members(json, "message entry");
   const Json* message = find_member(json, "message");
   if (!message) return fail(ErrorKind::invalid, "message entry missing \"message\"");
-  auto read = message_from_engine_json(*message);
+  auto strict = message_from_engine_json(*message);
+  auto read = strict ? std::optional(*std::move(strict)) : read_message_loosely(*message);
   if (!read) return RawEntry{json};
   return MessageEntry{std::make_shared<const AgentMessage>(*std::move(read)),
                       members.optional<bool>("terminate")};

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "harness/session/engine_message.h"
+
 namespace corvid {
 namespace {
 
@@ -82,6 +84,46 @@ TEST(EntryLine, ReadsWhatItCanAndSaysWhatIsMissing) {
     EXPECT_EQ(entry ? enum_text(entry->type()) : entry.error().message, expected) << members;
   }
   EXPECT_EQ(entry_from_session_file_json(JsonArray()).error().message, "session entry is not an object");
+}
+
+// What a model is told of it, or nothing.
+std::string read_message_line(const std::string& message) {
+  const auto json = parse_json(R"({"type":"message","id":"i","message":)" + message + "}").value();
+  const auto entry = entry_from_session_file_json(json).value();
+  const auto* held = entry.as<MessageEntry>();
+  return held ? write_json(message_to_engine_json(*held->message)) : "";
+}
+
+TEST(EntryLine, KeepsWhatWasSaidWhenSomethingBesideItIsOdd) {
+  const std::pair<std::string, std::string> cases[] = {
+      {R"({"role":"user","content":"hi","timestamp":"2025-01-01T00:00:00Z"})",
+       R"({"role":"user","content":[{"type":"text","text":"hi"}],"timestamp":0})"},
+      {R"({"role":"user","content":[{"type":"file"},{"type":"text","text":"hi"},{"type":"text","text":null}],"timestamp":7})",
+       R"({"role":"user","content":[{"type":"text","text":"hi"}],"timestamp":7})"},
+      // A price that isn't known
+      {R"({"role":"assistant","content":[{"type":"thinking","thinking":"hm","redacted":null},)"
+       R"({"type":"toolCall","toolCallId":"c","toolName":"read","input":{"path":"x"}},{"type":"toolCall"}],)"
+       R"("api":"a","provider":"p","model":"m","usage":{"input":1,"output":2.5,"cacheRead":0,"cacheWrite":0,)"
+       R"("totalTokens":3,"cost":{"input":null,"total":2}},"stopReason":"new","timestamp":7})",
+       R"({"role":"assistant","content":[{"type":"thinking","thinking":"hm"},)"
+       R"({"type":"toolCall","id":"c","name":"read","arguments":{"path":"x"}}],)"
+       R"("api":"a","provider":"p","model":"m","usage":{"input":1,"output":0,"cacheRead":0,"cacheWrite":0,)"
+       R"("totalTokens":3,"cost":{"input":0.0,"output":0.0,"cacheRead":0.0,"cacheWrite":0.0,"total":2.0}},)"
+       R"("stopReason":"stop","timestamp":7})"},
+      {R"({"role":"toolResult","toolCallId":"c","content":[{"type":"image","source":{"type":"base64",)"
+       R"("media_type":"image/png","data":"aGk="}}],"isError":null,"timestamp":7})",
+       R"({"role":"toolResult","toolCallId":"c","toolName":"","content":[{"type":"image","data":"aGk=",)"
+       R"("mimeType":"image/png"}],"isError":false,"timestamp":7})"},
+      {R"({"role":"toolResult","toolCallId":"c","toolName":"t","content":null,"isError":true,"timestamp":7})",
+       R"({"role":"toolResult","toolCallId":"c","toolName":"t","content":[],"isError":true,"timestamp":7})"},
+      {R"({"role":"assistant","content":[{"type":"file"}]})", ""},
+      {R"({"role":"user"})", ""},
+  };
+  for (const auto& [message, expected] : cases) {
+    std::string read = read_message_line(message);
+    if (const size_t kind = read.find("\"role\""); kind != read.npos) read.replace(1, kind - 1, "");
+    EXPECT_EQ(read, expected) << message;
+  }
 }
 
 }  // namespace
