@@ -66,7 +66,7 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
   }
   if (response.ok && answer !== undefined) return answer as T;
   if (response.status === 401 && location.pathname !== '/login') {
-    location.assign('/login?next=' + encodeURIComponent(location.pathname + location.search));
+    location.assign('/login?next=' + encodeURIComponent(location.pathname + location.search + location.hash));
   }
   const { error, retryAfterMs } = (answer ?? {}) as { error?: unknown; retryAfterMs?: number };
   const message = typeof error === 'string' ? error : text || `HTTP ${response.status}`;
