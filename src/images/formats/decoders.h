@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 #include <optional>
 
 #include "images/picture.h"
@@ -29,7 +30,7 @@ class ChannelMask {
   explicit ChannelMask(uint32_t mask);
   bool empty() const { return mask_ == 0; }
   /// Stretched to 0 to 255.
-  uint8_t of(uint32_t value) const { return static_cast<uint8_t>((value & mask_) * scale_ + 0.5); }
+  uint8_t of(uint32_t value) const { return static_cast<uint8_t>(std::lround((value & mask_) * scale_)); }
 
  private:
   uint32_t mask_;

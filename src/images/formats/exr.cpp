@@ -43,7 +43,7 @@ struct Light {
     if (alpha >= 1) return {byte_of_half(red), byte_of_half(green), byte_of_half(blue)};
     if (!(alpha > 0)) return {.alpha = 0};
     return {byte_of_light(red / alpha), byte_of_light(green / alpha), byte_of_light(blue / alpha),
-            static_cast<uint8_t>(alpha * 255 + 0.5F)};
+            static_cast<uint8_t>(std::lround(alpha * 255))};
   }
 };
 
