@@ -18,6 +18,9 @@ std::string to_utf8(std::string_view bytes);
 /// How many bytes at the end begin a character whose rest may still arrive.
 size_t unfinished_char_size(std::string_view bytes);
 
+/// What some programs put before a text.
+inline constexpr std::string_view byte_order_mark = "\uFEFF";
+
 /// Takes a prefix away. False when the text begins otherwise.
 bool skip_prefix(std::string_view& text, std::string_view prefix);
 

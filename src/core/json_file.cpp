@@ -7,13 +7,6 @@
 namespace corvid {
 namespace {
 
-constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";
-
-std::string_view without_byte_order_mark(std::string_view text) {
-  if (text.starts_with(byte_order_mark)) text.remove_prefix(byte_order_mark.size());
-  return text;
-}
-
 size_t end_of_string(std::string_view text, size_t start) {
   for (size_t i = start + 1; i < text.size(); ++i) {
     if (text[i] == '"') return i + 1;
@@ -66,11 +59,13 @@ Result<JsonObject> read_for_change(const std::string& path) {
 
 Result<Json> parse_json_object_text(std::string_view text) {
   if (!is_utf8(text)) return fail(ErrorKind::invalid, "invalid UTF-8");
-  return parse_json(strip_json_comments(std::string(without_byte_order_mark(text))));
+  skip_prefix(text, byte_order_mark);
+  return parse_json(strip_json_comments(std::string(text)));
 }
 
 Result<Json> parse_json_value_text(std::string_view text) {
-  return parse_json(without_byte_order_mark(text));
+  skip_prefix(text, byte_order_mark);
+  return parse_json(text);
 }
 
 std::optional<Json> read_json_object_file(const std::string& path) {

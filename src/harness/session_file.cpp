@@ -17,7 +17,6 @@ namespace {
 
 constexpr int64_t format_version = 3;
 constexpr std::string_view extension = ".jsonl";
-constexpr std::string_view byte_order_mark = "\uFEFF";
 
 std::unexpected<Error> fail_to_open(const std::string& path, const Error& cause) {
   return fail(cause.kind, "open {}: {}", path, cause.message);
@@ -81,7 +80,7 @@ Result<SessionHeader> read_session_header(const std::string& path) {
   TRY(lines.next());
   std::string_view line = lines.line();
   // Editors may put it before a file that someone has corrected.
-  if (line.starts_with(byte_order_mark)) line.remove_prefix(byte_order_mark.size());
+  skip_prefix(line, byte_order_mark);
   const auto json = parse_json(line, {.refuse_repeated_keys = true});
   if (!json) return fail_to_parse(json.error());
   auto header = from_json<SessionHeader>(*json);

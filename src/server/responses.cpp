@@ -3,10 +3,7 @@
 namespace corvid::server {
 
 http::Response json_error_response(int status, std::string_view message) {
-  std::string body = R"({"error":)";
-  append_json_string(body, message);
-  body += '}';
-  return {.status = status, .headers = {{"Content-Type", "application/json"}}, .body = std::move(body)};
+  return detailed_error_response(status, {{"error", message}});
 }
 
 http::Response detailed_error_response(int status, const Json& body) {

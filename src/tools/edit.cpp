@@ -9,7 +9,6 @@
 namespace corvid {
 namespace {
 
-constexpr std::string_view byte_order_mark = "\uFEFF";
 constexpr size_t context_lines = 4;
 // A larger change isn't shown: its text would stand in the conversation several times over.
 constexpr size_t most_shown_bytes = 4 << 20;

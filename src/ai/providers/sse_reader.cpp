@@ -8,7 +8,6 @@ namespace corvid {
 namespace {
 
 constexpr size_t event_limit = 64 << 20;
-constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";
 
 }  // namespace
 
@@ -45,10 +44,8 @@ std::optional<SseEvent> SseParser::next_event() {
     has_data_ = false;
   }
   while (auto line = next_line()) {
-    if (std::exchange(first_line_, false) && line->starts_with(byte_order_mark)) {
-      line->remove_prefix(byte_order_mark.size());
+    if (std::exchange(first_line_, false) && skip_prefix(*line, byte_order_mark))
       event_begin_ += byte_order_mark.size();
-    }
     if (!line->empty())
       take_field(*line);
     else if (auto event = end_event())

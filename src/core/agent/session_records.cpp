@@ -26,7 +26,7 @@ std::optional<ToolChoice> read_choice(const Json& data) {
 Json choice_json(const std::optional<std::vector<std::string>>& names) {
   JsonObject data{{"version", 1}};
   if (names)
-    data["tools"] = JsonArray(names->begin(), names->end());
+    data["tools"] = to_json(*names);
   else
     data["cleared"] = true;
   return data;

@@ -46,7 +46,7 @@ Answer set_tools(RpcSession& session, const Json& command) {
   // Nothing when the command names none, and the usual ones are wanted.
   const auto chosen = text_elements(find_member(command, "toolNames"));
   const auto names = chosen ? *chosen : load_default_tools(session.paths(), session.place().cwd);
-  Json data = TRY(session.ask_extension("set_tools", {{"toolNames", JsonArray(names.begin(), names.end())}}));
+  Json data = TRY(session.ask_extension("set_tools", {{"toolNames", to_json(names)}}));
   (void)record_tool_selection(session.place().file, chosen);
   session.refresh_state();
   return data;

@@ -39,7 +39,7 @@ Result<> apply_options(RpcSession& session, const RpcSessionOptions& options) {
 // The choice that an earlier engine was given. Without an extension the engine has its own tools.
 void restore_tools(RpcSession& session) {
   if (const auto names = read_tool_selection(session.place().file))
-    (void)session.ask_extension("set_tools", {{"toolNames", JsonArray(names->begin(), names->end())}});
+    (void)session.ask_extension("set_tools", {{"toolNames", to_json(*names)}});
 }
 
 // Nobody needs it just now. Only the pool's own handle is left: whoever uses a session holds another.

@@ -69,10 +69,6 @@ constexpr std::array<Field, 3> EntriesQuery::fields{
     field<&EntriesQuery::preview_chars>("previewChars"),
 };
 
-Json text_or_null(const std::optional<std::string>& text) {
-  return text ? Json(*text) : Json();
-}
-
 /// Entries in the order of the file, whatever branch they belong to.
 struct EntriesPage {
   JsonArray entries;
@@ -188,7 +184,7 @@ http::Response get_session_detail(AppState& state, http::Request& request) {
     std::string text = write_json({{"sessionId", request.parameters[0]},
                                    {"filePath", to_utf8(path)},
                                    {"info", to_json(sessions[0])},
-                                   {"leafId", text_or_null(leaf)}});
+                                   {"leafId", to_json(leaf)}});
     text.back() = ',';
     text.append(R"("tree":)").append(tree).append(",");
     JsonObject rest{
@@ -228,7 +224,7 @@ http::Response get_session_context(AppState& state, http::Request& request) {
   }();
   if (!page) return internal_error_response(page.error());
   return json_response(
-      {{"context", to_json(*page)}, {"tail", options.turns}, {"before", text_or_null(query.before)}});
+      {{"context", to_json(*page)}, {"tail", options.turns}, {"before", to_json(query.before)}});
 }
 
 http::Response get_session_entries(AppState& state, http::Request& request) {
@@ -299,7 +295,7 @@ http::Response get_session_reference(AppState& state, http::Request& request) {
   const auto modified = file ? Json(format_iso_time(file->modified_ms).substr(0, 19) + "Z") : Json();
   return json_response({{"id", request.parameters[0]},
                         {"path", to_utf8(path)},
-                        {"title", text_or_null(reference->title)},
+                        {"title", to_json(reference->title)},
                         {"cwd", header->cwd},
                         {"modified", modified},
                         {"markdown", reference->text},
