@@ -2,7 +2,7 @@
 #include "bench/conversation.h"
 #include "bench/measurement.h"
 #include "harness/session/durable_store.h"
-#include "harness/session_file.h"
+#include "harness/session/file.h"
 #include "os/temporary_folder.h"
 
 namespace corvid::bench {

@@ -2,7 +2,7 @@
 #include "base/text.h"
 #include "bench/conversation.h"
 #include "bench/measurement.h"
-#include "harness/session_file.h"
+#include "harness/session/file.h"
 #include "os/process.h"
 #include "os/temporary_folder.h"
 #include "support/program.h"

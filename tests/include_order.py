@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
-"""Checks that files include only from their own folder and those before it, and that the operating
-system and each library are reached through one folder. Tests may ask the system themselves."""
+"""Checks that files include only from their own folder and those before it, that rooms inside a folder keep an
+order, and that the operating system and each library are reached through one folder. Tests may ask the system
+themselves."""
 
 import re
 import sys
@@ -8,6 +9,11 @@ from collections import defaultdict
 from pathlib import Path
 
 FOLDERS = ["base", "os", "images", "http", "ai", "agent", "tools", "harness", "core", "server", "desktop"]
+# Rooms of a folder in their order. In core/ its loose files come before them; all that isn't named comes after.
+ROOMS = {
+    "core": ["settings", "oauth", "git", "resources", "models", "sessions", "agent"],
+    "harness": ["session"],
+}
 SYSTEM = re.compile(r"(unistd|fcntl|poll|signal|spawn|dirent|termios|pty|pwd|dlfcn|sys/.*)\.h$|csignal$")
 EVERYWHERE = {"fmt/core.h", "fmt/format.h", "pthread.h", "sys/random.h"}
 
@@ -24,12 +30,24 @@ def library(header):
     return "/".join(parts[: 2 if parts[0] == "boost" else 1])
 
 
-def check_order(folder, header, place):
+def room_rank(folder, path):
+    """How late a file's room comes in its folder."""
+    parts = Path(path).parts
+    rooms = ROOMS.get(folder, [])
+    if len(parts) == 2:
+        return -1 if folder == "core" else len(rooms)
+    return rooms.index(parts[1]) if parts[1] in rooms else len(rooms)
+
+
+def check_order(path, header, place):
+    folder = path.split("/")[0]
     other = header.split("/")[0]
     if other not in FOLDERS:
         problems.append(f"{place}: name the folder of {header}, from src/ on")
     elif FOLDERS.index(other) > FOLDERS.index(folder):
         problems.append(f"{place}: {folder}/ may not include from {other}/")
+    elif folder == other and room_rank(folder, header) > room_rank(folder, path):
+        problems.append(f"{place}: {header} lies in a later room of {folder}/")
 
 
 def check_use(folder, header, place):
@@ -51,7 +69,7 @@ for path in sorted(source.rglob("*")):
     for number, line in enumerate(text.splitlines(), 1):
         place = f"src/{path.relative_to(source)}:{number}"
         if match := re.match(r'\s*#\s*include "(.+)"', line):
-            check_order(folder, match[1], place)
+            check_order(str(path.relative_to(source)), match[1], place)
         elif (match := re.match(r"\s*#\s*include <(.+)>", line)) and not is_test:
             check_use(folder, match[1], place)
 

@@ -6,26 +6,29 @@
 
 namespace corvid {
 
-constexpr std::array<Field, 3> TextContent::fields{
+constexpr Field text_content_fields[]{
     constant_field("type", "text", Presence::defaulted),
     field<&TextContent::text>("text"),
     field<&TextContent::text_signature>("textSignature"),
 };
+constexpr FieldList TextContent::fields = text_content_fields;
 
-constexpr std::array<Field, 4> ThinkingContent::fields{
+constexpr Field thinking_content_fields[]{
     constant_field("type", "thinking", Presence::defaulted),
     field<&ThinkingContent::thinking>("thinking"),
     field<&ThinkingContent::thinking_signature>("thinkingSignature"),
     field<&ThinkingContent::redacted>("redacted", Presence::skip_if_empty),
 };
+constexpr FieldList ThinkingContent::fields = thinking_content_fields;
 
-constexpr std::array<Field, 3> ImageContent::fields{
+constexpr Field image_content_fields[]{
     constant_field("type", "image", Presence::defaulted),
     field<&ImageContent::data>("data"),
     field<&ImageContent::mime_type>("mimeType"),
 };
+constexpr FieldList ImageContent::fields = image_content_fields;
 
-constexpr std::array<Field, 6> ToolCall::fields{
+constexpr Field tool_call_fields[]{
     constant_field("type", "toolCall", Presence::defaulted),
     field<&ToolCall::id>("id"),
     field<&ToolCall::name>("name"),
@@ -33,6 +36,7 @@ constexpr std::array<Field, 6> ToolCall::fields{
     field<&ToolCall::thought_signature>("thoughtSignature"),
     field<&ToolCall::namespace_>("namespace"),
 };
+constexpr FieldList ToolCall::fields = tool_call_fields;
 
 std::vector<std::string_view> collect_text_parts(const std::vector<Content>& content) {
   std::vector<std::string_view> parts;

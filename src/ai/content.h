@@ -19,7 +19,7 @@ struct TextContent {
   SharedText text;
   std::optional<SharedText> text_signature;
 
-  static const std::array<Field, 3> fields;
+  static const FieldList fields;
   bool operator==(const TextContent&) const = default;
 };
 
@@ -28,7 +28,7 @@ struct ThinkingContent {
   std::optional<SharedText> thinking_signature;
   bool redacted = false;
 
-  static const std::array<Field, 4> fields;
+  static const FieldList fields;
   bool operator==(const ThinkingContent&) const = default;
 };
 
@@ -36,7 +36,7 @@ struct ImageContent {
   SharedText data;  // Base64
   std::string mime_type;
 
-  static const std::array<Field, 3> fields;
+  static const FieldList fields;
   bool operator==(const ImageContent&) const = default;
 };
 
@@ -47,7 +47,7 @@ struct ToolCall {
   std::optional<SharedText> thought_signature;
   std::optional<std::string> namespace_;
 
-  static const std::array<Field, 6> fields;
+  static const FieldList fields;
   bool operator==(const ToolCall&) const = default;
 };
 

@@ -2,13 +2,14 @@
 
 namespace corvid {
 
-constexpr std::array<Field, 3> UserMessage::fields{
+constexpr Field user_message_fields[]{
     constant_field("role", "user"),
     field<&UserMessage::content>("content"),
     field<&UserMessage::timestamp>("timestamp"),
 };
+constexpr FieldList UserMessage::fields = user_message_fields;
 
-constexpr std::array<Field, 7> DeferredHandle::fields{
+constexpr Field deferred_handle_fields[]{
     field<&DeferredHandle::provider>("provider"),
     field<&DeferredHandle::model_id>("modelId"),
     field<&DeferredHandle::api>("api"),
@@ -17,8 +18,9 @@ constexpr std::array<Field, 7> DeferredHandle::fields{
     field<&DeferredHandle::poll_after_ms>("pollAfterMs"),
     field<&DeferredHandle::data>("data"),
 };
+constexpr FieldList DeferredHandle::fields = deferred_handle_fields;
 
-constexpr std::array<Field, 14> AssistantMessage::fields{
+constexpr Field assistant_message_fields[]{
     constant_field("role", "assistant"),
     field<&AssistantMessage::content>("content"),
     field<&AssistantMessage::api>("api"),
@@ -34,8 +36,9 @@ constexpr std::array<Field, 14> AssistantMessage::fields{
     field<&AssistantMessage::end_turn>("endTurn"),
     field<&AssistantMessage::timestamp>("timestamp"),
 };
+constexpr FieldList AssistantMessage::fields = assistant_message_fields;
 
-constexpr std::array<Field, 9> ToolResultMessage::fields{
+constexpr Field tool_result_message_fields[]{
     constant_field("role", "toolResult"),
     field<&ToolResultMessage::tool_call_id>("toolCallId"),
     field<&ToolResultMessage::tool_name>("toolName"),
@@ -46,13 +49,15 @@ constexpr std::array<Field, 9> ToolResultMessage::fields{
     field<&ToolResultMessage::is_error>("isError"),
     field<&ToolResultMessage::timestamp>("timestamp"),
 };
+constexpr FieldList ToolResultMessage::fields = tool_result_message_fields;
 
-constexpr std::array<Field, 4> CustomMessage::fields{
+constexpr Field custom_message_fields[]{
     field<&CustomMessage::role>("role"),
     field<&CustomMessage::content>("content"),
     field<&CustomMessage::data>("data"),
     field<&CustomMessage::timestamp>("timestamp"),
 };
+constexpr FieldList CustomMessage::fields = custom_message_fields;
 
 Json UserContent::to_json() const {
   return std::visit([](const auto& content) { return corvid::to_json(content); }, *this);

@@ -28,7 +28,7 @@ struct UserMessage {
   UserContent content;
   int64_t timestamp = 0;
 
-  static const std::array<Field, 3> fields;
+  static const FieldList fields;
   bool operator==(const UserMessage&) const = default;
 };
 
@@ -59,7 +59,7 @@ struct DeferredHandle {
   std::optional<int64_t> poll_after_ms;
   std::optional<SharedJson> data;  // the provider's own
 
-  static const std::array<Field, 7> fields;
+  static const FieldList fields;
   bool operator==(const DeferredHandle&) const = default;
 };
 
@@ -79,7 +79,7 @@ struct AssistantMessage {
   std::optional<bool> end_turn;
   int64_t timestamp = 0;
 
-  static const std::array<Field, 14> fields;
+  static const FieldList fields;
   bool operator==(const AssistantMessage&) const = default;
 };
 
@@ -99,7 +99,7 @@ struct ToolResultMessage {
   bool is_error = false;
   int64_t timestamp = 0;
 
-  static const std::array<Field, 9> fields;
+  static const FieldList fields;
   bool operator==(const ToolResultMessage&) const = default;
 };
 
@@ -110,7 +110,7 @@ struct CustomMessage {
   SharedJson data;
   int64_t timestamp = 0;
 
-  static const std::array<Field, 4> fields;
+  static const FieldList fields;
   bool operator==(const CustomMessage&) const = default;
 };
 

@@ -4,23 +4,25 @@
 
 namespace corvid {
 
-constexpr std::array<Field, 5> ModelCostTier::fields{
+constexpr Field model_cost_tier_fields[]{
     field<&ModelCostTier::input_tokens_above>("inputTokensAbove"),
     field<&ModelCostTier::rates, &ModelCostRates::input>("input"),
     field<&ModelCostTier::rates, &ModelCostRates::output>("output"),
     field<&ModelCostTier::rates, &ModelCostRates::cache_read>("cacheRead"),
     field<&ModelCostTier::rates, &ModelCostRates::cache_write>("cacheWrite"),
 };
+constexpr FieldList ModelCostTier::fields = model_cost_tier_fields;
 
-constexpr std::array<Field, 5> ModelCost::fields{
+constexpr Field model_cost_fields[]{
     field<&ModelCost::tiers>("tiers", Presence::defaulted),
     field<&ModelCost::rates, &ModelCostRates::input>("input"),
     field<&ModelCost::rates, &ModelCostRates::output>("output"),
     field<&ModelCost::rates, &ModelCostRates::cache_read>("cacheRead"),
     field<&ModelCost::rates, &ModelCostRates::cache_write>("cacheWrite"),
 };
+constexpr FieldList ModelCost::fields = model_cost_fields;
 
-constexpr std::array<Field, 9> AnthropicMessagesCompat::fields{
+constexpr Field anthropic_messages_compat_fields[]{
     field<&AnthropicMessagesCompat::supports_eager_tool_input_streaming>("supportsEagerToolInputStreaming"),
     field<&AnthropicMessagesCompat::supports_long_cache_retention>("supportsLongCacheRetention"),
     field<&AnthropicMessagesCompat::send_session_affinity_headers>("sendSessionAffinityHeaders"),
@@ -31,8 +33,9 @@ constexpr std::array<Field, 9> AnthropicMessagesCompat::fields{
     field<&AnthropicMessagesCompat::supports_strict_tools>("supportsStrictTools"),
     field<&AnthropicMessagesCompat::supports_tool_references>("supportsToolReferences"),
 };
+constexpr FieldList AnthropicMessagesCompat::fields = anthropic_messages_compat_fields;
 
-constexpr std::array<Field, 16> OpenaiCompletionsCompat::fields{
+constexpr Field openai_completions_compat_fields[]{
     field<&OpenaiCompletionsCompat::supports_store>("supportsStore"),
     field<&OpenaiCompletionsCompat::supports_developer_role>("supportsDeveloperRole"),
     field<&OpenaiCompletionsCompat::supports_reasoning_effort>("supportsReasoningEffort"),
@@ -52,19 +55,22 @@ constexpr std::array<Field, 16> OpenaiCompletionsCompat::fields{
     field<&OpenaiCompletionsCompat::send_session_affinity_headers>("sendSessionAffinityHeaders"),
     field<&OpenaiCompletionsCompat::supports_long_cache_retention>("supportsLongCacheRetention"),
 };
+constexpr FieldList OpenaiCompletionsCompat::fields = openai_completions_compat_fields;
 
-constexpr std::array<Field, 4> OpenaiResponsesCompat::fields{
+constexpr Field openai_responses_compat_fields[]{
     field<&OpenaiResponsesCompat::supports_developer_role>("supportsDeveloperRole"),
     field<&OpenaiResponsesCompat::supports_long_cache_retention>("supportsLongCacheRetention"),
     field<&OpenaiResponsesCompat::supports_strict_mode>("supportsStrictMode"),
     field<&OpenaiResponsesCompat::supports_openai_grammar_tools>("supportsOpenAIGrammarTools"),
 };
+constexpr FieldList OpenaiResponsesCompat::fields = openai_responses_compat_fields;
 
-constexpr std::array<Field, 1> BedrockCompat::fields{
+constexpr Field bedrock_compat_fields[]{
     field<&BedrockCompat::supports_strict_mode>("supportsStrictMode"),
 };
+constexpr FieldList BedrockCompat::fields = bedrock_compat_fields;
 
-constexpr std::array<Field, 15> Model::fields{
+constexpr Field model_fields[]{
     field<&Model::id>("id"),
     field<&Model::name>("name"),
     field<&Model::api>("api"),
@@ -81,6 +87,7 @@ constexpr std::array<Field, 15> Model::fields{
     field<&Model::headers>("headers", Presence::null_if_empty),
     field<&Model::compat>("compat"),
 };
+constexpr FieldList Model::fields = model_fields;
 
 std::vector<ThinkingLevel> supported_thinking_levels(const ThinkingLevelMap& map) {
   std::vector<ThinkingLevel> levels;

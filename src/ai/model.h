@@ -58,12 +58,12 @@ struct ModelCostRates {
 struct ModelCostTier {
   int64_t input_tokens_above = 0;
   ModelCostRates rates;
-  static const std::array<Field, 5> fields;
+  static const FieldList fields;
 };
 struct ModelCost {
   ModelCostRates rates;
   std::vector<ModelCostTier> tiers;
-  static const std::array<Field, 5> fields;
+  static const FieldList fields;
 };
 
 /// Fills in `usage.cost`.
@@ -81,7 +81,7 @@ struct AnthropicMessagesCompat {
   std::optional<bool> allow_empty_signature;
   std::optional<bool> supports_strict_tools;
   std::optional<bool> supports_tool_references;
-  static const std::array<Field, 9> fields;
+  static const FieldList fields;
 };
 
 /// The request field that takes the output limit.
@@ -116,7 +116,7 @@ struct OpenaiCompletionsCompat {
   std::optional<bool> supports_strict_mode;
   std::optional<bool> send_session_affinity_headers;
   std::optional<bool> supports_long_cache_retention;
-  static const std::array<Field, 16> fields;
+  static const FieldList fields;
 };
 
 struct OpenaiResponsesCompat {
@@ -124,12 +124,12 @@ struct OpenaiResponsesCompat {
   std::optional<bool> supports_long_cache_retention;
   std::optional<bool> supports_strict_mode;
   std::optional<bool> supports_openai_grammar_tools;
-  static const std::array<Field, 4> fields;
+  static const FieldList fields;
 };
 
 struct BedrockCompat {
   std::optional<bool> supports_strict_mode;
-  static const std::array<Field, 1> fields;
+  static const FieldList fields;
 };
 
 struct StreamingProtocolCompat
@@ -159,7 +159,7 @@ struct Model {
   std::map<std::string, std::string> headers;
   std::optional<StreamingProtocolCompat> compat;
 
-  static const std::array<Field, 15> fields;
+  static const FieldList fields;
 };
 
 /// The switches of one protocol; all unset when the model has those of another, or none.

@@ -2,14 +2,17 @@
 
 namespace corvid {
 
-constexpr std::array<Field, 1> JsonSchemaSampling::fields{field<&JsonSchemaSampling::strict>("strict")};
-constexpr std::array<Field, 1> GrammarSampling::fields{field<&GrammarSampling::variants>("variants")};
+constexpr Field json_schema_sampling_fields[]{field<&JsonSchemaSampling::strict>("strict")};
+constexpr FieldList JsonSchemaSampling::fields = json_schema_sampling_fields;
+constexpr Field grammar_sampling_fields[]{field<&GrammarSampling::variants>("variants")};
+constexpr FieldList GrammarSampling::fields = grammar_sampling_fields;
 
-constexpr std::array<Field, 4> Tool::fields{
+constexpr Field tool_fields[]{
     field<&Tool::name>("name"),
     field<&Tool::description>("description"),
     field<&Tool::parameters>("parameters"),
     field<&Tool::constrained_sampling>("constrainedSampling"),
 };
+constexpr FieldList Tool::fields = tool_fields;
 
 }  // namespace corvid

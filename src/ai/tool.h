@@ -26,11 +26,11 @@ inline constexpr std::array EnumNames<GrammarSyntax>{
 
 struct JsonSchemaSampling {
   ConstrainedStrictness strict = ConstrainedStrictness::prefer;
-  static const std::array<Field, 1> fields;
+  static const FieldList fields;
 };
 struct GrammarSampling {
   std::map<GrammarSyntax, std::string> variants;
-  static const std::array<Field, 1> fields;
+  static const FieldList fields;
 };
 
 /// How a service that can do so holds the model to the tool's arguments.
@@ -45,7 +45,7 @@ struct Tool {
   SharedJson parameters;  // the JSON schema of its arguments
   std::optional<ConstrainedSamplingConfig> constrained_sampling;
 
-  static const std::array<Field, 4> fields;
+  static const FieldList fields;
 };
 
 }  // namespace corvid

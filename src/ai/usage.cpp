@@ -2,13 +2,14 @@
 
 namespace corvid {
 
-constexpr std::array<Field, 5> UsageCost::fields{
+constexpr Field usage_cost_fields[]{
     field<&UsageCost::input>("input"),          field<&UsageCost::output>("output"),
     field<&UsageCost::cache_read>("cacheRead"), field<&UsageCost::cache_write>("cacheWrite"),
     field<&UsageCost::total>("total"),
 };
+constexpr FieldList UsageCost::fields = usage_cost_fields;
 
-constexpr std::array<Field, 8> Usage::fields{
+constexpr Field usage_fields[]{
     field<&Usage::input>("input"),
     field<&Usage::output>("output"),
     field<&Usage::cache_read>("cacheRead"),
@@ -18,6 +19,7 @@ constexpr std::array<Field, 8> Usage::fields{
     field<&Usage::total_tokens>("totalTokens"),
     field<&Usage::cost>("cost"),
 };
+constexpr FieldList Usage::fields = usage_fields;
 
 void add_usage(Usage& target, const Usage& other) {
   const auto add_optional = [](std::optional<int64_t>& sum, std::optional<int64_t> count) {

@@ -16,7 +16,7 @@ struct UsageCost {
   double cache_write = 0;
   double total = 0;
 
-  static const std::array<Field, 5> fields;
+  static const FieldList fields;
   bool operator==(const UsageCost&) const = default;
 };
 
@@ -31,7 +31,7 @@ struct Usage {
   int64_t total_tokens = 0;               // as the service gave it
   UsageCost cost;
 
-  static const std::array<Field, 8> fields;
+  static const FieldList fields;
   bool operator==(const Usage&) const = default;
 };
 

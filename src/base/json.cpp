@@ -341,4 +341,31 @@ std::optional<std::string_view> string_member(const Json& value, std::string_vie
   return std::string_view(member->get_string());
 }
 
+std::optional<std::string> text_member(const Json& value, std::string_view key) {
+  const auto text = string_member(value, key);
+  return text ? std::optional<std::string>(*text) : std::nullopt;
+}
+
+std::optional<double> number_member(const Json& value, std::string_view key) {
+  const Json* member = find_member(value, key);
+  return member && member->is_number() ? std::optional(member->to_number<double>()) : std::nullopt;
+}
+
+std::optional<bool> flag_member(const Json& value, std::string_view key) {
+  const Json* member = find_member(value, key);
+  return member && member->is_bool() ? std::optional(member->get_bool()) : std::nullopt;
+}
+
+const JsonArray& list_member(const Json& value, std::string_view key) {
+  static const JsonArray none;
+  const Json* member = find_member(value, key);
+  return member && member->is_array() ? member->get_array() : none;
+}
+
+const Json& member_or_null(const Json& value, std::string_view key) {
+  static const Json null;
+  const Json* member = find_member(value, key);
+  return member ? *member : null;
+}
+
 }  // namespace corvid

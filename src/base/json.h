@@ -44,5 +44,14 @@ void append_json_string(std::string& text, std::string_view value);
 const Json* find_member(const Json& value, std::string_view key);
 /// The text of a member; nothing when it is missing or no text.
 std::optional<std::string_view> string_member(const Json& value, std::string_view key);
+/// The same, as a text of its own.
+std::optional<std::string> text_member(const Json& value, std::string_view key);
+/// Likewise for numbers of any kind and for booleans.
+std::optional<double> number_member(const Json& value, std::string_view key);
+std::optional<bool> flag_member(const Json& value, std::string_view key);
+/// The list, or an empty one.
+const JsonArray& list_member(const Json& value, std::string_view key);
+/// The member, whatever it is, or null.
+const Json& member_or_null(const Json& value, std::string_view key);
 
 }  // namespace corvid

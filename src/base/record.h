@@ -3,10 +3,11 @@
 //   struct Turn {                                  // turn.h
 //     std::string role;
 //     std::optional<int64_t> tokens;               // absent when unknown
-//     static const std::array<Field, 2> fields;
+//     static const FieldList fields;
 //   };
-//   constexpr std::array<Field, 2> Turn::fields{   // turn.cpp
+//   constexpr Field turn_fields[]{                 // turn.cpp
 //       field<&Turn::role>("role"), field<&Turn::tokens>("tokens")};
+//   constexpr FieldList Turn::fields = turn_fields;
 //
 // to_json(turn) writes the keys in this order. from_json<Turn>(json) takes them in any order,
 // skips unknown ones, and names the key in every error. Members may be texts, numbers, booleans,
@@ -64,6 +65,7 @@ struct Field {
   bool keeps_rest = false;            // a JsonObject that takes all unknown keys
   std::string_view description = {};  // for those who fill in the record
 };
+using FieldList = std::span<const Field>;
 
 template <class T>
 struct EnumName {

@@ -12,9 +12,10 @@ namespace {
 
 struct Price {
   double amount = 0;
-  static const std::array<Field, 1> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 1> Price::fields{field<&Price::amount>("amount")};
+constexpr Field price_fields[]{field<&Price::amount>("amount")};
+constexpr FieldList Price::fields = price_fields;
 
 struct Order {
   std::string name;
@@ -24,9 +25,9 @@ struct Order {
   Side side = Side::left;
   bool urgent = false;
   JsonObject others;
-  static const std::array<Field, 8> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 8> Order::fields{
+constexpr Field order_fields[]{
     constant_field("type", "order"),
     field<&Order::name>("name"),
     field<&Order::count>("count"),
@@ -36,15 +37,17 @@ constexpr std::array<Field, 8> Order::fields{
     field<&Order::urgent>("urgent", Presence::skip_if_empty),
     rest_field<&Order::others>(),
 };
+constexpr FieldList Order::fields = order_fields;
 
 struct Node {
   uint32_t id = 0;
   std::optional<uint32_t> parent;
   std::vector<uint32_t> children;
-  static const std::array<Field, 3> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 3> Node::fields{field<&Node::id>("id"), field<&Node::parent>("parent"),
-                                            field<&Node::children>("children", Presence::skip_if_empty)};
+constexpr Field node_fields[]{field<&Node::id>("id"), field<&Node::parent>("parent"),
+                              field<&Node::children>("children", Presence::skip_if_empty)};
+constexpr FieldList Node::fields = node_fields;
 
 Result<Order> read(std::string_view text) {
   return from_json<Order>(parse_json(text).value());
@@ -105,10 +108,11 @@ TEST(Record, APlainRecordMayComeAsAnArray) {
 struct Sale {
   Price price;
   std::map<Side, std::string> shelves;
-  static const std::array<Field, 2> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 2> Sale::fields{field<&Sale::price, &Price::amount>("amount"),
-                                            field<&Sale::shelves>("shelves", Presence::null_if_empty)};
+constexpr Field sale_fields[]{field<&Sale::price, &Price::amount>("amount"),
+                              field<&Sale::shelves>("shelves", Presence::null_if_empty)};
+constexpr FieldList Sale::fields = sale_fields;
 
 struct Event : std::variant<Sale, Price> {
   using variant::variant;

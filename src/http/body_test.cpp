@@ -7,25 +7,27 @@ namespace {
 
 struct MoveBody {
   std::string destination;
-  static const std::array<Field, 1> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 1> MoveBody::fields{field<&MoveBody::destination>("destination")};
+constexpr Field move_body_fields[]{field<&MoveBody::destination>("destination")};
+constexpr FieldList MoveBody::fields = move_body_fields;
 
 struct CheckBody {
   std::vector<std::string> fileNames;
   std::optional<bool> force;
-  static const std::array<Field, 2> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 2> CheckBody::fields{
-    field<&CheckBody::fileNames>("fileNames", Presence::defaulted),
-    field<&CheckBody::force>("force", Presence::skip_if_empty)};
+constexpr Field check_body_fields[]{field<&CheckBody::fileNames>("fileNames", Presence::defaulted),
+                                    field<&CheckBody::force>("force", Presence::skip_if_empty)};
+constexpr FieldList CheckBody::fields = check_body_fields;
 
 struct NewBody {
   std::optional<std::string> cwd;
   JsonObject extra;
-  static const std::array<Field, 2> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 2> NewBody::fields{field<&NewBody::cwd>("cwd"), rest_field<&NewBody::extra>()};
+constexpr Field new_body_fields[]{field<&NewBody::cwd>("cwd"), rest_field<&NewBody::extra>()};
+constexpr FieldList NewBody::fields = new_body_fields;
 
 Request json_request(std::string body) {
   Request request;

@@ -3,7 +3,7 @@
 //   struct FilesQuery {
 //     std::optional<std::string> type;
 //     std::optional<uint64_t> offset;
-//     static const std::array<Field, 2> fields;
+//     static const FieldList fields;
 //   };
 //
 // Members are optional texts, uint32_t or uint64_t. Unknown keys are skipped, repeated ones refused.

@@ -9,10 +9,11 @@ struct Search {
   std::optional<std::string> cwd;
   std::optional<uint32_t> limit;
   std::optional<uint64_t> offset;
-  static const std::array<Field, 3> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 3> Search::fields{field<&Search::cwd>("cwd"), field<&Search::limit>("limit"),
-                                              field<&Search::offset>("offset")};
+constexpr Field search_fields[]{field<&Search::cwd>("cwd"), field<&Search::limit>("limit"),
+                                field<&Search::offset>("offset")};
+constexpr FieldList Search::fields = search_fields;
 
 TEST(Query, FillsTheRecordOrSaysWhyNot) {
   const std::pair<const char*, const char*> cases[] = {

@@ -2,7 +2,7 @@
 
 #include "core/agent/commands.h"
 #include "core/agent/registry.h"
-#include "harness/session_file.h"
+#include "harness/session/file.h"
 #include "server/engine/commands.h"
 #include "server/engine/pool.h"
 #include "server/live_sessions.h"

@@ -1,7 +1,7 @@
 #include "server/agent_commands.h"
 
 #include "core/agent/registry.h"
-#include "harness/session_file.h"
+#include "harness/session/file.h"
 #include "server/engine/pool.h"
 #include "server/routes/routes_fixture.h"
 

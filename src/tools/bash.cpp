@@ -13,12 +13,13 @@ constexpr std::chrono::seconds between_updates{2};
 struct BashToolDetails {
   std::optional<TruncationResult> truncation;
   std::optional<std::string> full_output_path;
-  static const std::array<Field, 2> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 2> BashToolDetails::fields{
+constexpr Field bash_tool_details_fields[]{
     field<&BashToolDetails::truncation>("truncation"),
     field<&BashToolDetails::full_output_path>("full_output_path"),
 };
+constexpr FieldList BashToolDetails::fields = bash_tool_details_fields;
 
 BashToolDetails details_of(const ShellOutput& output, const TruncationResult& tail) {
   BashToolDetails details;

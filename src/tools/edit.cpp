@@ -17,13 +17,14 @@ struct EditToolDetails {
   std::string diff;
   std::string patch;
   std::optional<uint64_t> first_changed_line;
-  static const std::array<Field, 3> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 3> EditToolDetails::fields{
+constexpr Field edit_tool_details_fields[]{
     field<&EditToolDetails::diff>("diff"),
     field<&EditToolDetails::patch>("patch"),
     field<&EditToolDetails::first_changed_line>("first_changed_line"),
 };
+constexpr FieldList EditToolDetails::fields = edit_tool_details_fields;
 
 bool is_replacement(const Json& value) {
   return string_member(value, "oldText") && string_member(value, "newText");

@@ -6,48 +6,53 @@ namespace corvid {
 
 const std::string_view ReadInput::description =
     "Input for the read tool. Mirrors the engine's `ReadToolInput` type. `offset` is 1-indexed.";
-constexpr std::array<Field, 3> ReadInput::fields{
+constexpr Field read_input_fields[]{
     field<&ReadInput::path>("path", "Path to the file to read (relative or absolute)."),
     field<&ReadInput::offset>("offset", "Line number to start reading from (1-indexed)."),
     field<&ReadInput::limit>("limit", "Maximum number of lines to read."),
 };
+constexpr FieldList ReadInput::fields = read_input_fields;
 
 const std::string_view BashInput::description =
     "Input for the bash tool. Mirrors the engine's `BashToolInput` type. `timeout` is in seconds.";
-constexpr std::array<Field, 2> BashInput::fields{
+constexpr Field bash_input_fields[]{
     field<&BashInput::command>("command", "Bash command to execute."),
     field<&BashInput::timeout>(
         "timeout", "Timeout in seconds (optional; uses the host default, otherwise 120 seconds)."),
 };
+constexpr FieldList BashInput::fields = bash_input_fields;
 
 const std::string_view ReplaceEditJson::description =
     "One edit as the schema shows it, with the camel-case keys of the engine's wire contract.";
-constexpr std::array<Field, 2> ReplaceEditJson::fields{
+constexpr Field replace_edit_json_fields[]{
     field<&ReplaceEditJson::old_text>(
         "oldText",
         "Exact text for one targeted replacement. Must be unique in the original file and must not overlap "
         "with any other edit's `oldText` in the same call."),
     field<&ReplaceEditJson::new_text>("newText", "Replacement text for this targeted edit."),
 };
+constexpr FieldList ReplaceEditJson::fields = replace_edit_json_fields;
 
 const std::string_view EditInput::description =
     "Input for the edit tool. Mirrors the engine's `EditToolInput` type.";
-constexpr std::array<Field, 2> EditInput::fields{
+constexpr Field edit_input_fields[]{
     field<&EditInput::path>("path", "Path to the file to edit (relative or absolute)."),
     field<&EditInput::edits>("edits", "One or more targeted replacements."),
 };
+constexpr FieldList EditInput::fields = edit_input_fields;
 
 const std::string_view WriteInput::description =
     "Input for the write tool. Mirrors the engine's `WriteToolInput` type.";
-constexpr std::array<Field, 2> WriteInput::fields{
+constexpr Field write_input_fields[]{
     field<&WriteInput::path>("path", "Path to the file to write (relative or absolute)."),
     field<&WriteInput::content>("content", "Content to write to the file."),
 };
+constexpr FieldList WriteInput::fields = write_input_fields;
 
 const std::string_view GrepInput::description =
     "Input for the grep tool. Mirrors the engine's `GrepToolInput` type. Keys are camel case to match the "
     "engine's wire schema, so that `ignoreCase` lines up with what the model emits.";
-constexpr std::array<Field, 7> GrepInput::fields{
+constexpr Field grep_input_fields[]{
     field<&GrepInput::pattern>("pattern", "Search pattern (regex or literal string)."),
     field<&GrepInput::path>("path", "Directory or file to search (default: current directory)."),
     field<&GrepInput::glob>("glob", "Filter files by glob pattern, e.g. `*.ts` or `**/*.spec.ts`."),
@@ -57,22 +62,25 @@ constexpr std::array<Field, 7> GrepInput::fields{
     field<&GrepInput::context>("context", "Number of lines to show before and after each match (default 0)."),
     field<&GrepInput::limit>("limit", "Maximum number of matches to return (default 100)."),
 };
+constexpr FieldList GrepInput::fields = grep_input_fields;
 
 const std::string_view FindInput::description =
     "Input for the find tool. Mirrors the engine's `FindToolInput` type.";
-constexpr std::array<Field, 3> FindInput::fields{
+constexpr Field find_input_fields[]{
     field<&FindInput::pattern>("pattern",
                                "Glob pattern to match files, e.g. `*.ts`, `**/*.json`, `src/**/*.spec.ts`."),
     field<&FindInput::path>("path", "Directory to search in (default: current directory)."),
     field<&FindInput::limit>("limit", "Maximum number of results (default 1000)."),
 };
+constexpr FieldList FindInput::fields = find_input_fields;
 
 const std::string_view LsInput::description =
     "Input for the ls tool. Mirrors the engine's `LsToolInput` type.";
-constexpr std::array<Field, 2> LsInput::fields{
+constexpr Field ls_input_fields[]{
     field<&LsInput::path>("path", "Directory to list (default: current directory)."),
     field<&LsInput::limit>("limit", "Maximum number of entries to return (default 500)."),
 };
+constexpr FieldList LsInput::fields = ls_input_fields;
 
 namespace inputs_detail {
 namespace {

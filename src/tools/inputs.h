@@ -19,7 +19,7 @@ struct ReadInput {
   std::optional<uint32_t> limit;
 
   static const std::string_view description;
-  static const std::array<Field, 3> fields;
+  static const FieldList fields;
 };
 
 struct BashInput {
@@ -27,7 +27,7 @@ struct BashInput {
   std::optional<double> timeout;
 
   static const std::string_view description;
-  static const std::array<Field, 2> fields;
+  static const FieldList fields;
 };
 
 struct ReplaceEditJson {
@@ -35,7 +35,7 @@ struct ReplaceEditJson {
   std::string new_text;
 
   static const std::string_view description;
-  static const std::array<Field, 2> fields;
+  static const FieldList fields;
 };
 
 struct EditInput {
@@ -43,7 +43,7 @@ struct EditInput {
   std::vector<ReplaceEditJson> edits;
 
   static const std::string_view description;
-  static const std::array<Field, 2> fields;
+  static const FieldList fields;
 };
 
 struct WriteInput {
@@ -51,7 +51,7 @@ struct WriteInput {
   std::string content;
 
   static const std::string_view description;
-  static const std::array<Field, 2> fields;
+  static const FieldList fields;
 };
 
 struct GrepInput {
@@ -64,7 +64,7 @@ struct GrepInput {
   std::optional<uint32_t> limit;
 
   static const std::string_view description;
-  static const std::array<Field, 7> fields;
+  static const FieldList fields;
 };
 
 struct FindInput {
@@ -73,7 +73,7 @@ struct FindInput {
   std::optional<uint32_t> limit;
 
   static const std::string_view description;
-  static const std::array<Field, 3> fields;
+  static const FieldList fields;
 };
 
 struct LsInput {
@@ -81,7 +81,7 @@ struct LsInput {
   std::optional<uint32_t> limit;
 
   static const std::string_view description;
-  static const std::array<Field, 2> fields;
+  static const FieldList fields;
 };
 
 namespace inputs_detail {

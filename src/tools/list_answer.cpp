@@ -5,13 +5,14 @@
 
 namespace corvid {
 
-constexpr std::array<Field, 5> ListDetails::fields{
+constexpr Field list_details_fields[]{
     field<&ListDetails::truncation>("truncation"),
     field<&ListDetails::entry_limit_reached>("entry_limit_reached"),
     field<&ListDetails::result_limit_reached>("result_limit_reached"),
     field<&ListDetails::match_limit_reached>("match_limit_reached"),
     field<&ListDetails::lines_truncated>("lines_truncated"),
 };
+constexpr FieldList ListDetails::fields = list_details_fields;
 
 LineTotals& LineTotals::operator+=(const LineTotals& other) {
   lines += other.lines;

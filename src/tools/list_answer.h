@@ -18,7 +18,7 @@ struct ListDetails {
   std::optional<uint32_t> match_limit_reached;
   std::optional<bool> lines_truncated;
 
-  static const std::array<Field, 5> fields;
+  static const FieldList fields;
 };
 
 /// Lines, each with a line feed at its end.

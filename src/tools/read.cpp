@@ -10,9 +10,10 @@ namespace {
 
 struct ReadToolDetails {
   std::optional<TruncationResult> truncation;
-  static const std::array<Field, 1> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 1> ReadToolDetails::fields{field<&ReadToolDetails::truncation>("truncation")};
+constexpr Field read_tool_details_fields[]{field<&ReadToolDetails::truncation>("truncation")};
+constexpr FieldList ReadToolDetails::fields = read_tool_details_fields;
 
 constexpr TruncationLimits limits;
 

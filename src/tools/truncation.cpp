@@ -58,7 +58,7 @@ void TextSize::add(std::string_view text) {
   line_feeds += count_line_feeds(text);
 }
 
-constexpr std::array<Field, 11> TruncationResult::fields{
+constexpr Field truncation_result_fields[]{
     field<&TruncationResult::content>("content"),
     field<&TruncationResult::truncated>("truncated"),
     field<&TruncationResult::truncated_by>("truncated_by", Presence::or_null),
@@ -71,6 +71,7 @@ constexpr std::array<Field, 11> TruncationResult::fields{
     field<&TruncationResult::max_lines>("max_lines"),
     field<&TruncationResult::max_bytes>("max_bytes"),
 };
+constexpr FieldList TruncationResult::fields = truncation_result_fields;
 
 TruncationResult truncate_head(std::string_view text, const TruncationLimits& limits) {
   return truncate_head(text, TextSize(text), limits);

@@ -53,7 +53,7 @@ struct TruncationResult {
   uint64_t max_lines = 0;
   uint64_t max_bytes = 0;
 
-  static const std::array<Field, 11> fields;
+  static const FieldList fields;
 };
 
 /// Keeps whole lines from the beginning.

@@ -1,7 +1,7 @@
 // Sessions named by their own models.
 #include <gmock/gmock.h>
 
-#include "harness/session_file.h"
+#include "harness/session/file.h"
 #include "program/workshop.h"
 
 namespace corvid::test {

@@ -4,7 +4,7 @@
 #include "agent/conversation_fixture.h"
 #include "harness/create.h"
 #include "harness/session/durable_store.h"
-#include "harness/session_file.h"
+#include "harness/session/file.h"
 #include "os/full_disk.h"
 #include "os/temporary_folder.h"
 #include "providers/harness.h"

@@ -14,11 +14,4 @@ inline std::optional<int64_t> integer_member(const Json& value, std::string_view
   return member && member->is_int64() ? std::optional(member->get_int64()) : std::nullopt;
 }
 
-/// The member, or null.
-inline const Json& member_or_null(const Json& value, std::string_view key) {
-  static const Json null;
-  const Json* member = find_member(value, key);
-  return member ? *member : null;
-}
-
 }  // namespace corvid

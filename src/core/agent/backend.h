@@ -12,8 +12,8 @@
 #include "base/guarded.h"
 #include "base/task.h"
 #include "core/agent/events.h"
-#include "core/paths.h"
 #include "core/sessions/stats.h"
+#include "core/settings/paths.h"
 #include "harness/handle.h"
 #include "os/allowed_roots.h"
 

@@ -52,12 +52,8 @@ constexpr AgentCommand commands[] = {
 
 }  // namespace
 
-std::string text_member(const Json& command, std::string_view key) {
-  return std::string(string_member(command, key).value_or(""));
-}
-
 Result<Json> run_agent_command(NativeBackend& backend, const Json& command) {
-  const std::string name = text_member(command, "type");
+  const std::string name = text_member(command, "type").value_or("");
   const auto row = std::ranges::find(commands, name, &AgentCommand::name);
   if (row == std::end(commands)) return fail("unknown command: {}", name);
   return row->run(backend, command);

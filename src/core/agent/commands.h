@@ -43,7 +43,5 @@ Result<Json> set_session_name(NativeBackend& backend, const Json& command);
 
 /// The model that a command names.
 Result<Model> find_wanted_model(const AgentPaths& paths, const Json& command);
-/// The text of a command's member; empty when it is missing or no text.
-std::string text_member(const Json& command, std::string_view key);
 
 }  // namespace corvid

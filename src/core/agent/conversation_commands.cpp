@@ -1,7 +1,7 @@
 // Commands that read and change the conversation as a whole.
 #include "core/agent/commands.h"
 #include "core/sessions/fork.h"
-#include "harness/session_file.h"
+#include "harness/session/file.h"
 
 namespace corvid {
 Result<Json> get_session_stats(NativeBackend& backend, const Json& /*command*/) {
@@ -57,7 +57,7 @@ Result<Json> fork_session(NativeBackend& backend, const Json& command) {
 }
 
 Result<Json> set_session_name(NativeBackend& backend, const Json& command) {
-  const std::string name = text_member(command, "name");
+  const std::string name = text_member(command, "name").value_or("");
   TRY(backend.harness().session().set_session_name(name));
   backend.publish({{"type", "session_info_changed"}, {"name", name}});
   return JsonObject{{"name", name}};

@@ -1,6 +1,6 @@
 #include "core/agent/registry.h"
 
-#include "harness/session_file.h"
+#include "harness/session/file.h"
 
 namespace corvid {
 

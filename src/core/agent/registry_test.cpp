@@ -5,7 +5,7 @@
 #include "core/agent/commands.h"
 #include "core/agent/session_records.h"
 #include "harness/session/durable_store.h"
-#include "harness/session_file.h"
+#include "harness/session/file.h"
 #include "os/socket.h"
 #include "os/temporary_folder.h"
 

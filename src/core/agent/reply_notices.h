@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/agent/backend.h"
-#include "core/transcript_notices.h"
+#include "core/sessions/transcript_notices.h"
 
 namespace corvid {
 

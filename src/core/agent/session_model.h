@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "ai/provider.h"
-#include "core/paths.h"
+#include "core/settings/paths.h"
 
 namespace corvid {
 

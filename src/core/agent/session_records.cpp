@@ -1,7 +1,7 @@
 #include "core/agent/session_records.h"
 
-#include "core/json_file.h"
-#include "harness/session_reader.h"
+#include "core/settings/json_file.h"
+#include "harness/session/reader.h"
 
 namespace corvid {
 namespace {

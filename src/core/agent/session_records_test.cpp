@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "harness/session/durable_store.h"
-#include "harness/session_file.h"
+#include "harness/session/file.h"
 #include "os/temporary_folder.h"
 
 namespace corvid {

@@ -4,9 +4,9 @@
 #include "core/agent/commands.h"
 #include "core/agent/session_model.h"
 #include "core/agent/session_records.h"
-#include "core/json_file.h"
+#include "core/agent/system_prompt.h"
+#include "core/settings/json_file.h"
 #include "core/settings/tools.h"
-#include "core/system_prompt.h"
 #include "tools/builtin_tool.h"
 
 namespace corvid {
@@ -33,7 +33,8 @@ Json tool_json(const AgentTool& tool, const std::vector<std::string>& active) {
 }  // namespace
 
 Result<Model> find_wanted_model(const AgentPaths& paths, const Json& command) {
-  const std::string provider = text_member(command, "provider"), id = text_member(command, "modelId");
+  const std::string provider = text_member(command, "provider").value_or(""),
+                    id = text_member(command, "modelId").value_or("");
   auto model = find_model(paths, provider, id);
   if (!model) return fail("Model not found: {}/{}", provider, id);
   return *std::move(model);

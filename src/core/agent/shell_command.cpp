@@ -12,7 +12,7 @@ constexpr double timeout_seconds = 10;
 }  // namespace
 
 Result<Json> run_bash(NativeBackend& backend, const Json& command) {
-  const std::string text = text_member(command, "command");
+  const std::string text = text_member(command, "command").value_or("");
   if (text.empty()) return fail("command is required");
   const auto run = run_shell_command(
       text, {.directory = backend.place().cwd, .timeout_seconds = timeout_seconds}, backend.closing());

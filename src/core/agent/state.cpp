@@ -2,8 +2,8 @@
 
 #include <cmath>
 
+#include "core/agent/system_prompt.h"
 #include "core/settings/settings.h"
-#include "core/system_prompt.h"
 #include "harness/compaction/cut_point.h"
 #include "harness/session/durable_store.h"
 

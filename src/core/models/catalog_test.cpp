@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "core/models/providers.h"
 #include "core/models/stored_lists.h"
-#include "core/providers.h"
 
 namespace corvid {
 namespace {

@@ -1,7 +1,7 @@
 #include "core/models/custom_providers.h"
 
 #include "base/text.h"
-#include "core/json_file.h"
+#include "core/settings/json_file.h"
 
 namespace corvid {
 namespace {

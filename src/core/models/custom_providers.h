@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/models/model_map.h"
-#include "core/paths.h"
+#include "core/settings/paths.h"
 
 namespace corvid {
 

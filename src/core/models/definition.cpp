@@ -1,12 +1,12 @@
 #include "core/models/definition.h"
 
 #include "base/text.h"
-#include "core/credentials.h"
+#include "core/models/credentials.h"
 #include "os/env_text.h"
 
 namespace corvid {
 
-constexpr std::array<Field, 13> ModelDef::fields{
+constexpr Field model_def_fields[]{
     field<&ModelDef::id>("id"),
     field<&ModelDef::name>("name"),
     field<&ModelDef::provider>("provider"),
@@ -21,18 +21,9 @@ constexpr std::array<Field, 13> ModelDef::fields{
     field<&ModelDef::thinking_level_map>("thinkingLevelMap"),
     field<&ModelDef::compat>("compat"),
 };
+constexpr FieldList ModelDef::fields = model_def_fields;
 
 namespace {
-
-std::optional<std::string> text_member(const Json& json, std::string_view key) {
-  const auto text = string_member(json, key);
-  return text ? std::optional<std::string>(*text) : std::nullopt;
-}
-
-Json member_or_null(const Json& json, std::string_view key) {
-  const Json* member = find_member(json, key);
-  return member ? *member : Json();
-}
 
 /// Takes each member that fits.
 void read_fitting(std::span<const Field> fields, const Json& json, void* record) {

@@ -21,7 +21,7 @@ struct ModelDef {
   std::map<std::string, Json> thinking_level_map;
   Json compat;  // switches, with or without the name of their protocol around them
 
-  static const std::array<Field, 13> fields;
+  static const FieldList fields;
 };
 
 /// Members of another type than expected count as missing. Nothing without a textual id.

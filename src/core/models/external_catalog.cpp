@@ -9,14 +9,15 @@
 
 namespace corvid {
 
-constexpr std::array<Field, 4> CatalogPrices::fields{
+constexpr Field catalog_prices_fields[]{
     field<&CatalogPrices::input>("input", Presence::or_null),
     field<&CatalogPrices::output>("output", Presence::or_null),
     field<&CatalogPrices::cache_read>("cacheRead", Presence::or_null),
     field<&CatalogPrices::cache_write>("cacheWrite", Presence::or_null),
 };
+constexpr FieldList CatalogPrices::fields = catalog_prices_fields;
 
-constexpr std::array<Field, 11> CatalogModel::fields{
+constexpr Field catalog_model_fields[]{
     field<&CatalogModel::key>("key"),
     field<&CatalogModel::provider>("provider"),
     field<&CatalogModel::provider_name>("providerName"),
@@ -29,6 +30,7 @@ constexpr std::array<Field, 11> CatalogModel::fields{
     field<&CatalogModel::context_window>("contextWindow"),
     field<&CatalogModel::max_tokens>("maxTokens"),
 };
+constexpr FieldList CatalogModel::fields = catalog_model_fields;
 
 namespace {
 

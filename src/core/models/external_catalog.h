@@ -14,7 +14,7 @@ namespace corvid {
 /// Of a million tokens; absent where the catalogue has no sound price.
 struct CatalogPrices {
   std::optional<double> input, output, cache_read, cache_write;
-  static const std::array<Field, 4> fields;
+  static const FieldList fields;
 };
 
 struct CatalogModel {
@@ -29,7 +29,7 @@ struct CatalogModel {
   std::vector<std::string> input;  // empty when unknown
   std::optional<uint64_t> context_window;
   std::optional<uint64_t> max_tokens;
-  static const std::array<Field, 11> fields;
+  static const FieldList fields;
 };
 using CatalogModels = std::vector<CatalogModel>;
 

@@ -11,12 +11,13 @@
 
 namespace corvid {
 
-constexpr std::array<Field, 4> ConnectionTest::fields{
+constexpr Field connection_test_fields[]{
     field<&ConnectionTest::ok>("ok"),
     field<&ConnectionTest::latency_ms>("latencyMs"),
     field<&ConnectionTest::status>("status"),
     field<&ConnectionTest::response_text>("responseText"),
 };
+constexpr FieldList ConnectionTest::fields = connection_test_fields;
 
 namespace {
 

@@ -23,7 +23,7 @@ struct ConnectionTest {
   int64_t latency_ms = 0;
   int64_t status = 0;
   std::string response_text;  // its beginning
-  static const std::array<Field, 4> fields;
+  static const FieldList fields;
 };
 /// Has the model answer a short question. Takes 20 seconds at most.
 Result<ConnectionTest> test_model(const ProviderConnection& connection, std::string_view model,

@@ -11,7 +11,7 @@
 
 namespace corvid {
 
-constexpr std::array<Field, 8> UsageBucket::fields{
+constexpr Field usage_bucket_fields[]{
     field<&UsageBucket::id>("id"),
     field<&UsageBucket::label>("label"),
     field<&UsageBucket::used>("used"),
@@ -21,18 +21,21 @@ constexpr std::array<Field, 8> UsageBucket::fields{
     field<&UsageBucket::currency>("currency"),
     field<&UsageBucket::resets_at>("resetsAt"),
 };
-constexpr std::array<Field, 5> UsageMetric::fields{
+constexpr FieldList UsageBucket::fields = usage_bucket_fields;
+constexpr Field usage_metric_fields[]{
     field<&UsageMetric::id>("id"),
     field<&UsageMetric::label>("label"),
     field<&UsageMetric::value>("value"),
     field<&UsageMetric::unit>("unit"),
     field<&UsageMetric::currency>("currency"),
 };
-constexpr std::array<Field, 5> UsageReport::fields{
+constexpr FieldList UsageMetric::fields = usage_metric_fields;
+constexpr Field usage_report_fields[]{
     field<&UsageReport::provider_id>("providerId"), field<&UsageReport::provider_name>("providerName"),
     field<&UsageReport::captured_at>("capturedAt"), field<&UsageReport::buckets>("buckets"),
     field<&UsageReport::metrics>("metrics"),
 };
+constexpr FieldList UsageReport::fields = usage_report_fields;
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include "base/cancel.h"
 #include "base/record.h"
-#include "core/paths.h"
+#include "core/settings/paths.h"
 
 namespace corvid {
 
@@ -17,7 +17,7 @@ struct UsageBucket {
   std::string unit;
   std::optional<std::string> currency = {};
   std::optional<int64_t> resets_at = {};  // in seconds
-  static const std::array<Field, 8> fields;
+  static const FieldList fields;
 };
 
 struct UsageMetric {
@@ -26,7 +26,7 @@ struct UsageMetric {
   double value = 0;
   std::optional<std::string> unit = {};
   std::optional<std::string> currency = {};
-  static const std::array<Field, 5> fields;
+  static const FieldList fields;
 };
 
 struct UsageReport {
@@ -35,7 +35,7 @@ struct UsageReport {
   int64_t captured_at = 0;
   std::vector<UsageBucket> buckets;
   std::vector<UsageMetric> metrics;
-  static const std::array<Field, 5> fields;
+  static const FieldList fields;
 };
 
 /// Whether the program knows how to ask.

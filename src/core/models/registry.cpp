@@ -3,22 +3,23 @@
 #include <algorithm>
 #include <set>
 
-#include "core/credentials.h"
 #include "core/models/catalog.h"
+#include "core/models/credentials.h"
 #include "core/models/custom_providers.h"
 #include "core/models/patterns.h"
+#include "core/models/providers.h"
 #include "core/models/stored_lists.h"
-#include "core/providers.h"
 #include "core/settings/settings.h"
 
 namespace corvid {
 
-constexpr std::array<Field, 2> ModelChoice::fields{
+constexpr Field model_choice_fields[]{
     field<&ModelChoice::provider>("provider"),
     field<&ModelChoice::id>("modelId"),
 };
+constexpr FieldList ModelChoice::fields = model_choice_fields;
 
-constexpr std::array<Field, 6> ModelListEntry::fields{
+constexpr Field model_list_entry_fields[]{
     field<&ModelListEntry::id>("id"),
     field<&ModelListEntry::name>("name"),
     field<&ModelListEntry::provider>("provider"),
@@ -26,8 +27,9 @@ constexpr std::array<Field, 6> ModelListEntry::fields{
     field<&ModelListEntry::input>("input", Presence::skip_if_empty),
     field<&ModelListEntry::context_window>("contextWindow"),
 };
+constexpr FieldList ModelListEntry::fields = model_list_entry_fields;
 
-constexpr std::array<Field, 9> ModelStore::fields{
+constexpr Field model_store_fields[]{
     field<&ModelStore::names>("models"),
     field<&ModelStore::models>("modelList"),
     field<&ModelStore::default_model>("defaultModel", Presence::or_null),
@@ -38,6 +40,7 @@ constexpr std::array<Field, 9> ModelStore::fields{
     field<&ModelStore::thinking_level_pins>("thinkingLevelPins"),
     field<&ModelStore::is_scoped>("isScoped"),
 };
+constexpr FieldList ModelStore::fields = model_store_fields;
 
 namespace {
 

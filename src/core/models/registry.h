@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/models/model_map.h"
-#include "core/paths.h"
+#include "core/settings/paths.h"
 
 namespace corvid {
 
@@ -21,7 +21,7 @@ std::optional<std::string> model_api_key(const AgentPaths& paths, std::string_vi
 struct ModelChoice {
   std::string provider;
   std::string id;
-  static const std::array<Field, 2> fields;
+  static const FieldList fields;
 };
 
 struct ModelListEntry {
@@ -31,7 +31,7 @@ struct ModelListEntry {
   std::string provider_name;
   std::vector<std::string> input;
   std::optional<uint64_t> context_window;
-  static const std::array<Field, 6> fields;
+  static const FieldList fields;
 };
 
 /// What a person chooses from. Keys are "provider:id".
@@ -45,7 +45,7 @@ struct ModelStore {
   std::map<std::string, std::map<std::string, Json>> thinking_level_maps;
   std::map<std::string, ThinkingLevel> thinking_level_pins;  // by "provider/id"
   bool is_scoped = false;                                    // to the enabled models
-  static const std::array<Field, 9> fields;
+  static const FieldList fields;
 };
 
 /// The models with a credential: those that are enabled, and all.

@@ -4,9 +4,9 @@
 #include <set>
 
 #include "base/text.h"
-#include "core/json_file.h"
 #include "core/models/catalog.h"
 #include "core/models/custom_providers.h"
+#include "core/settings/json_file.h"
 #include "os/path.h"
 
 namespace corvid {

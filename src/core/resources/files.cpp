@@ -4,8 +4,8 @@
 #include <set>
 
 #include "base/text.h"
-#include "core/json_file.h"
 #include "core/resources/ignore_rules.h"
+#include "core/settings/json_file.h"
 #include "os/file.h"
 #include "os/path.h"
 

@@ -4,7 +4,7 @@
 
 #include "base/text.h"
 #include "core/settings/settings.h"
-#include "core/trust.h"
+#include "core/settings/trust.h"
 #include "http/url.h"
 #include "os/file.h"
 #include "os/path.h"

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/record.h"
-#include "core/paths.h"
+#include "core/settings/paths.h"
 
 namespace corvid {
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <set>
 
-#include "core/json_file.h"
 #include "core/resources/filter.h"
+#include "core/settings/json_file.h"
 #include "core/settings/settings.h"
-#include "core/trust.h"
+#include "core/settings/trust.h"
 #include "os/file.h"
 #include "os/path.h"
 

@@ -6,9 +6,9 @@
 #include <string>
 #include <vector>
 
-#include "core/paths.h"
 #include "core/resources/files.h"
 #include "core/resources/packages.h"
+#include "core/settings/paths.h"
 
 namespace corvid {
 

@@ -9,19 +9,21 @@
 
 namespace corvid {
 
-constexpr std::array<Field, 4> SkillProblem::Collision::fields{
+constexpr Field skill_problem_collision_fields[]{
     constant_field("resourceType", "skill"),
-    field<&Collision::name>("name"),
-    field<&Collision::winner>("winnerPath"),
-    field<&Collision::loser>("loserPath"),
+    field<&SkillProblem::Collision::name>("name"),
+    field<&SkillProblem::Collision::winner>("winnerPath"),
+    field<&SkillProblem::Collision::loser>("loserPath"),
 };
+constexpr FieldList SkillProblem::Collision::fields = skill_problem_collision_fields;
 
-constexpr std::array<Field, 4> SkillProblem::fields{
+constexpr Field skill_problem_fields[]{
     field<&SkillProblem::type>("type"),
     field<&SkillProblem::message>("message"),
     field<&SkillProblem::path>("path"),
     field<&SkillProblem::collision>("collision"),
 };
+constexpr FieldList SkillProblem::fields = skill_problem_fields;
 
 namespace {
 

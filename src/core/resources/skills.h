@@ -16,13 +16,13 @@ struct SkillProblem {
   struct Collision {
     std::string name;
     std::string winner, loser;  // paths
-    static const std::array<Field, 4> fields;
+    static const FieldList fields;
   };
   std::string type;  // "warning" or "collision"
   std::string message;
   std::string path;
   std::optional<Collision> collision;
-  static const std::array<Field, 4> fields;
+  static const FieldList fields;
 };
 
 struct LoadedSkills {

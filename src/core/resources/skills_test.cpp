@@ -1,8 +1,8 @@
 #include "core/resources/skills.h"
 
 #include "base/text.h"
-#include "core/project_fixture.h"
-#include "core/trust.h"
+#include "core/settings/project_fixture.h"
+#include "core/settings/trust.h"
 
 namespace corvid {
 namespace {

@@ -1,7 +1,7 @@
 #include "core/sessions/fork.h"
 
 #include "core/sessions/info.h"
-#include "harness/session_reader.h"
+#include "harness/session/reader.h"
 
 namespace corvid {
 namespace {

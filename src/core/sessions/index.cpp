@@ -14,18 +14,21 @@ using namespace std::chrono_literals;
 struct SessionIndex::File {
   uint32_t version = format_version;
   Records entries;
-  static const std::array<Field, 2> fields;
+  static const Field rows[];
+  static const FieldList fields;
   static constexpr uint32_t format_version = 3;
 };
-constexpr std::array<Field, 3> SessionIndex::Record::fields{
+constexpr Field SessionIndex::Record::rows[]{
     field<&Record::size>("size"),
     field<&Record::modified_ms>("mtime_ms"),
     field<&Record::info>("info"),
 };
-constexpr std::array<Field, 2> SessionIndex::File::fields{
+constexpr FieldList SessionIndex::Record::fields = rows;
+constexpr Field SessionIndex::File::rows[]{
     field<&File::version>("version"),
     field<&File::entries>("entries"),
 };
+constexpr FieldList SessionIndex::File::fields = rows;
 
 namespace {
 

@@ -11,8 +11,8 @@
 #include <mutex>
 
 #include "base/guarded.h"
-#include "core/paths.h"
 #include "core/sessions/info.h"
+#include "core/settings/paths.h"
 
 namespace corvid {
 
@@ -47,7 +47,8 @@ class SessionIndex {
     uint64_t modified_ms = 0;
     SessionInfo info;
     SessionSummary summary;  // not stored
-    static const std::array<Field, 3> fields;
+    static const Field rows[];
+    static const FieldList fields;
   };
   /// By the files' paths. Null marks what was removed, until a later refresh finds it gone.
   using Records = std::map<std::string, std::shared_ptr<const Record>>;

@@ -2,22 +2,24 @@
 
 #include "base/parallel.h"
 #include "base/text.h"
-#include "core/git.h"
-#include "harness/session_reader.h"
+#include "core/git/repository.h"
+#include "harness/session/reader.h"
 #include "os/path.h"
 
 namespace corvid {
 
-constexpr std::array<Field, 1> ForkRelation::fields{
+constexpr Field fork_relation_fields[]{
     field<&ForkRelation::origin_session_id>("origin_session_id"),
 };
-constexpr std::array<Field, 4> SubagentRelation::fields{
+constexpr FieldList ForkRelation::fields = fork_relation_fields;
+constexpr Field subagent_relation_fields[]{
     field<&SubagentRelation::parent_session_id>("parent_session_id"),
     field<&SubagentRelation::profile>("profile"),
     field<&SubagentRelation::description>("description"),
     field<&SubagentRelation::status>("status"),
 };
-constexpr std::array<Field, 16> SessionInfo::fields{
+constexpr FieldList SubagentRelation::fields = subagent_relation_fields;
+constexpr Field session_info_fields[]{
     field<&SessionInfo::path>("path"),
     field<&SessionInfo::id>("id"),
     field<&SessionInfo::cwd>("cwd"),
@@ -35,25 +37,23 @@ constexpr std::array<Field, 16> SessionInfo::fields{
     field<&SessionInfo::is_worktree>("isWorktree"),
     field<&SessionInfo::transient>("transient"),
 };
+constexpr FieldList SessionInfo::fields = session_info_fields;
 
 namespace {
-
-std::optional<std::string> text_of(const Json& value, std::string_view key) {
-  return string_member(value, key).transform([](std::string_view text) { return std::string(text); });
-}
 
 void read_custom_entry(const Json& entry, SessionSummary& summary) {
   const auto kind = string_member(entry, "customType");
   const Json* data = find_member(entry, "data");
   if (kind == "corvid:subagent-status") {
-    summary.subagent_status = data ? text_of(*data, "status") : std::nullopt;
+    summary.subagent_status = data ? text_member(*data, "status") : std::nullopt;
   } else if (kind == "corvid:subagent" && !summary.had_subagent) {
     summary.had_subagent = true;
     if (!data) return;
-    summary.subagent = SubagentRelation{.parent_session_id = text_of(*data, "parentSessionId").value_or(""),
-                                        .profile = text_of(*data, "profile").value_or(""),
-                                        .description = text_of(*data, "description").value_or(""),
-                                        .status = text_of(*data, "status").value_or("completed")};
+    summary.subagent =
+        SubagentRelation{.parent_session_id = text_member(*data, "parentSessionId").value_or(""),
+                         .profile = text_member(*data, "profile").value_or(""),
+                         .description = text_member(*data, "description").value_or(""),
+                         .status = text_member(*data, "status").value_or("completed")};
   }
 }
 
@@ -95,7 +95,7 @@ void add_to_summary(const Json& entry, SessionSummary& summary) {
     if (!summary.first_message && message && string_member(*message, "role") == "user")
       summary.first_message = entry_message_text(entry);
   } else if (type == "session_info") {
-    summary.name = text_of(entry, "name");
+    summary.name = text_member(entry, "name");
   } else if (type == "custom") {
     read_custom_entry(entry, summary);
   }

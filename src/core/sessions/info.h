@@ -2,21 +2,21 @@
 #pragma once
 
 #include "base/cancel.h"
-#include "harness/session_file.h"
+#include "harness/session/file.h"
 #include "os/file.h"
 
 namespace corvid {
 
 struct ForkRelation {
   std::optional<std::string> origin_session_id;
-  static const std::array<Field, 1> fields;
+  static const FieldList fields;
 };
 struct SubagentRelation {
   std::string parent_session_id;
   std::string profile;
   std::string description;
   std::string status;
-  static const std::array<Field, 4> fields;
+  static const FieldList fields;
 };
 /// How a session came from another one.
 struct SessionRelation : std::variant<ForkRelation, SubagentRelation> {
@@ -43,7 +43,7 @@ struct SessionInfo {
   std::optional<bool> is_worktree;
   std::optional<bool> transient;  // there is no file yet
 
-  static const std::array<Field, 16> fields;
+  static const FieldList fields;
 };
 
 /// What was read of a session's file, to go on from there when the file has grown.

@@ -3,7 +3,7 @@
 #include "base/json_scratch.h"
 #include "base/text.h"
 #include "core/sessions/info.h"
-#include "harness/session_reader.h"
+#include "harness/session/reader.h"
 
 namespace corvid {
 namespace {

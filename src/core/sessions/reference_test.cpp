@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/text.h"
-#include "harness/session_file.h"
+#include "harness/session/file.h"
 #include "os/temporary_folder.h"
 
 namespace corvid {

@@ -7,7 +7,7 @@
 
 namespace corvid {
 
-constexpr std::array<Field, 7> SessionSearchHit::fields{
+constexpr Field session_search_hit_fields[]{
     field<&SessionSearchHit::session>("session"),
     field<&SessionSearchHit::entry_id>("entryId"),
     field<&SessionSearchHit::block_index>("blockIndex"),
@@ -16,10 +16,12 @@ constexpr std::array<Field, 7> SessionSearchHit::fields{
     field<&SessionSearchHit::match>("match"),
     field<&SessionSearchHit::after>("after"),
 };
-constexpr std::array<Field, 2> SessionSearchResponse::fields{
+constexpr FieldList SessionSearchHit::fields = session_search_hit_fields;
+constexpr Field session_search_response_fields[]{
     field<&SessionSearchResponse::results>("results"),
     field<&SessionSearchResponse::truncated>("truncated"),
 };
+constexpr FieldList SessionSearchResponse::fields = session_search_response_fields;
 
 namespace {
 

@@ -14,13 +14,13 @@ struct SessionSearchHit {
   std::string before;
   std::string match;
   std::string after;
-  static const std::array<Field, 7> fields;
+  static const FieldList fields;
 };
 
 struct SessionSearchResponse {
   std::vector<SessionSearchHit> results;  // one for each session, the newest first
   bool truncated = false;                 // not everything was searched
-  static const std::array<Field, 2> fields;
+  static const FieldList fields;
 };
 
 /// Sessions that hold all words of the query; words in double quotes belong together. Looks for three

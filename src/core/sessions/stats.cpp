@@ -4,12 +4,13 @@
 
 namespace corvid {
 
-constexpr std::array<Field, 5> TokenStats::fields{
+constexpr Field token_stats_fields[]{
     field<&TokenStats::input>("input"),          field<&TokenStats::output>("output"),
     field<&TokenStats::cache_read>("cacheRead"), field<&TokenStats::cache_write>("cacheWrite"),
     field<&TokenStats::total>("total"),
 };
-constexpr std::array<Field, 7> SessionStats::fields{
+constexpr FieldList TokenStats::fields = token_stats_fields;
+constexpr Field session_stats_fields[]{
     field<&SessionStats::user_messages>("userMessages"),
     field<&SessionStats::assistant_messages>("assistantMessages"),
     field<&SessionStats::tool_calls>("toolCalls"),
@@ -18,6 +19,7 @@ constexpr std::array<Field, 7> SessionStats::fields{
     field<&SessionStats::tokens>("tokens"),
     field<&SessionStats::cost>("cost"),
 };
+constexpr FieldList SessionStats::fields = session_stats_fields;
 
 namespace {
 

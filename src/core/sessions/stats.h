@@ -11,7 +11,7 @@ struct TokenStats {
   double cache_read = 0;
   double cache_write = 0;
   double total = 0;
-  static const std::array<Field, 5> fields;
+  static const FieldList fields;
 };
 
 struct SessionStats {
@@ -23,7 +23,7 @@ struct SessionStats {
   TokenStats tokens;
   double cost = 0;
   int64_t reported_tokens = 0;  // by the services' own totals; not in its JSON
-  static const std::array<Field, 7> fields;
+  static const FieldList fields;
 
   void add(const Json& entry);
 };

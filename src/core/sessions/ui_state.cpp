@@ -12,15 +12,17 @@ namespace corvid {
 using Family = SessionUiState::Family;
 using Project = SessionUiState::Project;
 
-constexpr std::array<Field, 2> Family::fields{
+constexpr Field family_fields[]{
     field<&Family::pinned_at>("pinnedAt"),
     field<&Family::archived_at>("archivedAt"),
 };
-constexpr std::array<Field, 2> Project::fields{
+constexpr FieldList Family::fields = family_fields;
+constexpr Field project_fields[]{
     field<&Project::pinned_at>("pinnedAt"),
     field<&Project::root>("root"),
 };
-constexpr std::array<Field, 7> SessionUiState::fields{
+constexpr FieldList Project::fields = project_fields;
+constexpr Field session_ui_state_fields[]{
     field<&SessionUiState::version>("version"),
     field<&SessionUiState::revision>("revision"),
     field<&SessionUiState::sessions>("sessions", Presence::defaulted),
@@ -29,6 +31,7 @@ constexpr std::array<Field, 7> SessionUiState::fields{
     field<&SessionUiState::project_names>("projectNames", Presence::skip_if_empty),
     rest_field<&SessionUiState::others>(),
 };
+constexpr FieldList SessionUiState::fields = session_ui_state_fields;
 
 namespace {
 
@@ -60,17 +63,7 @@ void sanitize(SessionUiState& state) {
   });
 }
 
-std::optional<bool> flag_member(const Json& value, std::string_view key) {
-  const Json* flag = find_member(value, key);
-  return flag && flag->is_bool() ? std::optional(flag->get_bool()) : std::nullopt;
-}
-
-std::optional<double> time_member(const Json& value, std::string_view key) {
-  const Json* time = find_member(value, key);
-  return time && time->is_number() ? std::optional(time->to_number<double>()) : std::nullopt;
-}
-
-Result<const JsonArray*> list_member(const Json& action, std::string_view key) {
+Result<const JsonArray*> required_list(const Json& action, std::string_view key) {
   const Json* list = find_member(action, key);
   if (!list || !list->is_array()) return fail("{} must be an array", key);
   return &list->get_array();
@@ -94,7 +87,7 @@ std::vector<std::string> new_keys(const JsonArray& list, const std::vector<std::
 }
 
 Result<> set_sessions(SessionUiState& state, const Json& action) {
-  const JsonArray* ids = TRY(list_member(action, "ids"));
+  const JsonArray* ids = TRY(required_list(action, "ids"));
   const auto pinned = flag_member(action, "pinned"), archived = flag_member(action, "archived");
   if (!pinned && !archived) return fail("pinned or archived is required");
   const auto now = static_cast<double>(now_ms());
@@ -112,11 +105,11 @@ Result<> set_sessions(SessionUiState& state, const Json& action) {
 }
 
 Result<> restore_sessions(SessionUiState& state, const Json& action) {
-  const JsonArray* entries = TRY(list_member(action, "entries"));
+  const JsonArray* entries = TRY(required_list(action, "entries"));
   for (const Json& entry : *entries) {
     const auto id = string_member(entry, "id");
     if (!id) continue;
-    const Family family{time_member(entry, "pinnedAt"), time_member(entry, "archivedAt")};
+    const Family family{number_member(entry, "pinnedAt"), number_member(entry, "archivedAt")};
     if (family.pinned_at || family.archived_at)
       state.sessions.insert_or_assign(std::string(*id), family);
     else
@@ -136,7 +129,7 @@ Result<> pin_project(SessionUiState& state, const Json& action) {
 }
 
 Result<> add_projects_to_order(SessionUiState& state, const Json& action) {
-  const JsonArray* keys = TRY(list_member(action, "keys"));
+  const JsonArray* keys = TRY(required_list(action, "keys"));
   const auto added = new_keys(*keys, state.project_order);
   state.project_order.insert(state.project_order.begin(), added.begin(), added.end());
   return {};

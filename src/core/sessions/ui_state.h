@@ -6,7 +6,7 @@
 #include <mutex>
 
 #include "base/record.h"
-#include "core/paths.h"
+#include "core/settings/paths.h"
 
 namespace corvid {
 
@@ -14,12 +14,12 @@ struct SessionUiState {
   struct Family {  // a session with all that came from it
     std::optional<double> pinned_at;
     std::optional<double> archived_at;
-    static const std::array<Field, 2> fields;
+    static const FieldList fields;
   };
   struct Project {
     double pinned_at = 0;
     std::string root;
-    static const std::array<Field, 2> fields;
+    static const FieldList fields;
   };
 
   uint32_t version = 1;
@@ -30,7 +30,7 @@ struct SessionUiState {
   std::map<std::string, std::string> project_names;
   JsonObject others;  // what a newer program keeps here
 
-  static const std::array<Field, 7> fields;
+  static const FieldList fields;
 };
 
 /// Any thread may call.

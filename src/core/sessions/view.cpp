@@ -4,11 +4,12 @@
 
 namespace corvid {
 
-constexpr std::array<Field, 2> ShownModel::fields{
+constexpr Field shown_model_fields[]{
     field<&ShownModel::provider>("provider"),
     field<&ShownModel::model_id>("modelId"),
 };
-constexpr std::array<Field, 7> ContextPage::fields{
+constexpr FieldList ShownModel::fields = shown_model_fields;
+constexpr Field context_page_fields[]{
     field<&ContextPage::messages>("messages"),
     field<&ContextPage::entry_ids>("entryIds"),
     field<&ContextPage::oldest_entry_id>("oldestEntryId", Presence::or_null),
@@ -17,14 +18,11 @@ constexpr std::array<Field, 7> ContextPage::fields{
     field<&ContextPage::at_leaf, &BranchModel::thinking_level>("thinkingLevel"),
     field<&ContextPage::at_leaf, &BranchModel::model>("model", Presence::or_null),
 };
+constexpr FieldList ContextPage::fields = context_page_fields;
 
 namespace {
 
 constexpr size_t preview_length = 40;
-
-std::optional<std::string> text_of(const Json& value, std::string_view key) {
-  return string_member(value, key).transform([](std::string_view text) { return std::string(text); });
-}
 
 /// The beginning of a text on one line.
 std::string one_line_preview(std::string_view text) {
@@ -64,8 +62,8 @@ void SessionView::take_in(const Json& entry) {
   active_time_.add(entry);
 
   Row& row = rows_.emplace_back(Row{.offset = reader_.offset(), .size = uint32_t(reader_.line().size())});
-  row.id = text_of(entry, "id");
-  row.parent_id = text_of(entry, "parentId");
+  row.id = text_member(entry, "id");
+  row.parent_id = text_member(entry, "parentId");
   const auto type = string_member(entry, "type");
   if (type == "message") {
     const Json* message = find_member(entry, "message");
@@ -177,12 +175,12 @@ Result<BranchModel> SessionView::branch_model(const std::optional<std::string>& 
   }
   BranchModel state;
   const auto take_model = [&](const Json& holder, std::string_view id_key) {
-    const auto provider = text_of(holder, "provider"), id = text_of(holder, id_key);
+    const auto provider = text_member(holder, "provider"), id = text_member(holder, id_key);
     if (provider && id) state.model = ShownModel{*provider, *id};
   };
   if (thinking != none) {
     const Json entry = TRY(read_entry(thinking));
-    state.thinking_level = text_of(entry, "thinkingLevel").value_or(state.thinking_level);
+    state.thinking_level = text_member(entry, "thinkingLevel").value_or(state.thinking_level);
   }
   if (change != none) {
     const Json entry = TRY(read_entry(change));

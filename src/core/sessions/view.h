@@ -9,14 +9,14 @@
 #include "core/sessions/context_message.h"
 #include "core/sessions/info.h"
 #include "core/sessions/stats.h"
-#include "harness/session_reader.h"
+#include "harness/session/reader.h"
 
 namespace corvid {
 
 struct ShownModel {
   std::string provider;
   std::string model_id;
-  static const std::array<Field, 2> fields;
+  static const FieldList fields;
 };
 
 /// The model and thinking level that hold at an entry.
@@ -33,7 +33,7 @@ struct ContextPage {
   bool has_more = false;
   uint64_t turns_before = 0;
   BranchModel at_leaf;
-  static const std::array<Field, 7> fields;
+  static const FieldList fields;
 };
 
 struct ContextPageOptions {

@@ -8,14 +8,16 @@
 
 namespace corvid {
 
-constexpr std::array<Field, 2> ProxySources::fields{field<&ProxySources::http>("http"),
-                                                    field<&ProxySources::https>("https")};
+constexpr Field proxy_sources_fields[]{field<&ProxySources::http>("http"),
+                                       field<&ProxySources::https>("https")};
+constexpr FieldList ProxySources::fields = proxy_sources_fields;
 
-constexpr std::array<Field, 3> ProxyStatus::fields{
+constexpr Field proxy_status_fields[]{
     field<&ProxyStatus::enabled>("enabled"),
     field<&ProxyStatus::display_address>("displayAddress"),
     field<&ProxyStatus::sources>("sources"),
 };
+constexpr FieldList ProxyStatus::fields = proxy_status_fields;
 
 namespace {
 

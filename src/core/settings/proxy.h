@@ -1,21 +1,21 @@
 // The proxy for requests to model services, as set by the user.
 #pragma once
 
-#include "core/paths.h"
+#include "core/settings/paths.h"
 #include "core/settings/settings.h"
 
 namespace corvid {
 
 struct ProxySources {
   std::string http, https;  // a variable's name, "settings" or "direct"
-  static const std::array<Field, 2> fields;
+  static const FieldList fields;
 };
 
 struct ProxyStatus {
   bool enabled = false;
   std::optional<std::string> display_address;  // without user name, password and path
   ProxySources sources;
-  static const std::array<Field, 3> fields;
+  static const FieldList fields;
 };
 
 ProxyStatus proxy_status(const AgentPaths& paths);

@@ -3,18 +3,19 @@
 #include <cmath>
 #include <limits>
 
-#include "core/json_file.h"
+#include "core/settings/json_file.h"
 #include "http/proxy.h"
 #include "os/path.h"
 
 namespace corvid {
 
-constexpr std::array<Field, 4> NoticeSwitches::fields{
+constexpr Field notice_switches_fields[]{
     field<&NoticeSwitches::cache_misses>("cacheMisses"),
     field<&NoticeSwitches::cache_warming>("cacheWarming"),
     field<&NoticeSwitches::compaction_costs>("compactionCosts"),
     field<&NoticeSwitches::reasoning_drops>("reasoningDrops"),
 };
+constexpr FieldList NoticeSwitches::fields = notice_switches_fields;
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "base/record.h"
-#include "core/paths.h"
+#include "core/settings/paths.h"
 #include "harness/run/queue_modes.h"
 #include "harness/run/retry.h"
 
@@ -27,7 +27,7 @@ struct NoticeSwitches {
   bool reasoning_drops = false;
 
   bool any() const { return cache_misses || cache_warming || compaction_costs || reasoning_drops; }
-  static const std::array<Field, 4> fields;
+  static const FieldList fields;
 };
 
 struct Settings {

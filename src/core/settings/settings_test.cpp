@@ -4,7 +4,7 @@
 
 #include <thread>
 
-#include "core/json_file.h"
+#include "core/settings/json_file.h"
 #include "core/settings/proxy.h"
 #include "http/proxy.h"
 #include "os/temporary_folder.h"

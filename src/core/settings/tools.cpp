@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "core/json_file.h"
-#include "core/tool_list.h"
-#include "core/trust.h"
+#include "core/settings/json_file.h"
+#include "core/settings/tool_list.h"
+#include "core/settings/trust.h"
 
 namespace corvid {
 

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "core/trust.h"
+#include "core/settings/trust.h"
 #include "os/temporary_folder.h"
 
 namespace corvid {

@@ -5,7 +5,7 @@
 #include "harness/compaction/summary_prompts.h"
 #include "harness/harness_fixture.h"
 #include "harness/session/durable_store.h"
-#include "harness/session_file.h"
+#include "harness/session/file.h"
 #include "tools/tool_fixture.h"
 
 namespace corvid {

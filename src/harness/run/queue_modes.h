@@ -15,7 +15,7 @@ inline constexpr std::array EnumNames<QueueMode>{EnumName{QueueMode::one_at_a_ti
 struct QueueModes {
   QueueMode steering = QueueMode::one_at_a_time;
   QueueMode follow_up = QueueMode::one_at_a_time;
-  static const std::array<Field, 2> fields;
+  static const FieldList fields;
 };
 
 }  // namespace corvid

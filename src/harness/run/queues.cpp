@@ -8,8 +8,9 @@
 
 namespace corvid {
 
-constexpr std::array<Field, 2> QueueModes::fields{field<&QueueModes::steering>("steeringMode"),
-                                                  field<&QueueModes::follow_up>("followUpMode")};
+constexpr Field queue_modes_fields[]{field<&QueueModes::steering>("steeringMode"),
+                                     field<&QueueModes::follow_up>("followUpMode")};
+constexpr FieldList QueueModes::fields = queue_modes_fields;
 
 std::string queued_message_text(const AgentMessage& message) {
   const auto* user = std::get_if<UserMessage>(&message);

@@ -1,7 +1,7 @@
 #include "harness/session/durable_store.h"
 
 #include "harness/session/entry_line.h"
-#include "harness/session_reader.h"
+#include "harness/session/reader.h"
 
 namespace corvid {
 namespace {

@@ -6,8 +6,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "harness/session/file.h"
 #include "harness/session/messages.h"
-#include "harness/session_file.h"
 #include "os/full_disk.h"
 #include "os/temporary_folder.h"
 

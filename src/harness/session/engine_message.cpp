@@ -32,11 +32,6 @@ Result<AgentMessage> read_record(const Json& json) {
   return TRY(from_json<Message>(json));
 }
 
-Json member_or_null(const Json& json, std::string_view key) {
-  const Json* member = find_member(json, key);
-  return member ? *member : Json(nullptr);
-}
-
 }  // namespace
 
 Result<AgentMessage> message_from_engine_json(const Json& json) {

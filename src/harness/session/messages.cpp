@@ -5,15 +5,17 @@
 
 namespace corvid {
 
-constexpr std::array<Field, 2> BranchSummaryData::fields{
+constexpr Field branch_summary_data_fields[]{
     field<&BranchSummaryData::summary>("summary"),
     field<&BranchSummaryData::from_id>("fromId"),
 };
-constexpr std::array<Field, 2> CompactionSummaryData::fields{
+constexpr FieldList BranchSummaryData::fields = branch_summary_data_fields;
+constexpr Field compaction_summary_data_fields[]{
     field<&CompactionSummaryData::summary>("summary"),
     field<&CompactionSummaryData::tokens_before>("tokensBefore"),
 };
-constexpr std::array<Field, 7> BashExecutionData::fields{
+constexpr FieldList CompactionSummaryData::fields = compaction_summary_data_fields;
+constexpr Field bash_execution_data_fields[]{
     field<&BashExecutionData::command>("command"),
     field<&BashExecutionData::output>("output"),
     field<&BashExecutionData::exit_code>("exitCode"),
@@ -22,6 +24,7 @@ constexpr std::array<Field, 7> BashExecutionData::fields{
     field<&BashExecutionData::full_output_path>("fullOutputPath"),
     field<&BashExecutionData::exclude_from_context>("excludeFromContext"),
 };
+constexpr FieldList BashExecutionData::fields = bash_execution_data_fields;
 
 namespace {
 

@@ -25,12 +25,12 @@ inline constexpr std::string_view bash_execution = "bashExecution";
 struct BranchSummaryData {
   SharedText summary;
   std::string from_id;
-  static const std::array<Field, 2> fields;
+  static const FieldList fields;
 };
 struct CompactionSummaryData {
   SharedText summary;
   int64_t tokens_before = 0;
-  static const std::array<Field, 2> fields;
+  static const FieldList fields;
 };
 struct BashExecutionData {
   std::string command;
@@ -40,7 +40,7 @@ struct BashExecutionData {
   bool truncated = false;
   std::optional<std::string> full_output_path;
   std::optional<bool> exclude_from_context;
-  static const std::array<Field, 7> fields;
+  static const FieldList fields;
 };
 
 CustomMessage build_custom_message(std::string_view custom_type, const UserContent& content, bool display,

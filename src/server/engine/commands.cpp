@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/agent/session_records.h"
-#include "core/json_file.h"
+#include "core/settings/json_file.h"
 #include "core/settings/tools.h"
 
 namespace corvid::server {

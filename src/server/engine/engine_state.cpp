@@ -5,12 +5,6 @@
 namespace corvid::server {
 namespace {
 
-// An event's list, or an empty one.
-Json list_member(const Json& event, std::string_view key) {
-  const Json* list = find_member(event, key);
-  return list ? *list : JsonArray();
-}
-
 void set_streaming(EngineState& state, bool streaming) {
   state.busy = streaming;
   if (!state.value.is_object()) return;

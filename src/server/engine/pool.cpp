@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "core/agent/session_records.h"
-#include "harness/session_file.h"
+#include "harness/session/file.h"
 #include "os/env_text.h"
 #include "os/file.h"
 #include "os/path.h"

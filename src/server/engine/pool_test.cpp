@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "core/agent/session_records.h"
-#include "harness/session_file.h"
+#include "harness/session/file.h"
 #include "os/file.h"
 #include "os/temporary_folder.h"
 

@@ -3,10 +3,10 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "core/agent/session_records.h"
+#include "core/agent/system_prompt.h"
 #include "core/settings/tools.h"
-#include "core/system_prompt.h"
-#include "core/trust.h"
-#include "harness/session_file.h"
+#include "core/settings/trust.h"
+#include "harness/session/file.h"
 
 namespace corvid::server {
 namespace {

@@ -1,7 +1,7 @@
 #include "server/engine/transcript.h"
 
 #include "core/settings/settings.h"
-#include "harness/session_reader.h"
+#include "harness/session/reader.h"
 
 namespace corvid::server {
 namespace {

@@ -8,7 +8,7 @@
 
 #include "base/json.h"
 #include "core/agent/backend.h"
-#include "core/transcript_notices.h"
+#include "core/sessions/transcript_notices.h"
 
 namespace corvid::server {
 

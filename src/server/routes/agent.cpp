@@ -3,7 +3,7 @@
 #include "core/agent/commands.h"
 #include "core/agent/registry.h"
 #include "core/agent/state.h"
-#include "harness/session_file.h"
+#include "harness/session/file.h"
 #include "http/body.h"
 #include "http/query.h"
 #include "os/file.h"
@@ -26,9 +26,9 @@ struct NewSessionBody {
   std::optional<std::vector<std::string>> tool_names;
   std::optional<std::string> backend;
   JsonObject rest;  // goes on to the first prompt
-  static const std::array<Field, 10> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 10> NewSessionBody::fields{
+constexpr Field new_session_body_fields[]{
     field<&NewSessionBody::cwd>("cwd"),
     field<&NewSessionBody::type>("type"),
     field<&NewSessionBody::message>("message"),
@@ -40,6 +40,7 @@ constexpr std::array<Field, 10> NewSessionBody::fields{
     field<&NewSessionBody::backend>("backend"),
     rest_field<&NewSessionBody::rest>(),
 };
+constexpr FieldList NewSessionBody::fields = new_session_body_fields;
 
 // What was chosen comes before the prompt: nobody wants their question answered by another model.
 std::vector<JsonObject> first_commands(const NewSessionBody& body) {
@@ -127,9 +128,10 @@ http::Response post_command(AppState& state, http::Request& request) {
 
 struct StateQuery {
   std::optional<std::string> system_prompt;  // "0" leaves it out
-  static const std::array<Field, 1> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 1> StateQuery::fields{field<&StateQuery::system_prompt>("systemPrompt")};
+constexpr Field state_query_fields[]{field<&StateQuery::system_prompt>("systemPrompt")};
+constexpr FieldList StateQuery::fields = state_query_fields;
 
 http::Response get_session_state(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<StateQuery>(request));

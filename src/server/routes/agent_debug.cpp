@@ -17,9 +17,10 @@ using Streams = std::vector<EventStreams::Stream>;
 
 struct DebugQuery {
   std::optional<std::string> session;
-  static const std::array<Field, 1> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 1> DebugQuery::fields{field<&DebugQuery::session>("session")};
+constexpr Field debug_query_fields[]{field<&DebugQuery::session>("session")};
+constexpr FieldList DebugQuery::fields = debug_query_fields;
 
 uint64_t count_streams(const Streams& streams, EventStreamKind kind) {
   return std::ranges::count(streams, kind, &EventStreams::Stream::kind);

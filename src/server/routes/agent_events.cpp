@@ -15,9 +15,10 @@ constexpr auto heartbeat_interval = 30s;
 
 struct EventsQuery {
   std::optional<std::string> holder;  // the page's own name for itself
-  static const std::array<Field, 1> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 1> EventsQuery::fields{field<&EventsQuery::holder>("holder")};
+constexpr Field events_query_fields[]{field<&EventsQuery::holder>("holder")};
+constexpr FieldList EventsQuery::fields = events_query_fields;
 
 class AgentEventWriter {
  public:

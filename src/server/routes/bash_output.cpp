@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "harness/session_reader.h"
+#include "harness/session/reader.h"
 #include "http/query.h"
 #include "os/file.h"
 #include "os/path.h"
@@ -17,12 +17,13 @@ constexpr uint64_t display_limit = 5 << 20;
 struct OutputQuery {
   std::optional<std::string> path;
   std::optional<std::string> download;  // "1": as a file
-  static const std::array<Field, 2> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 2> OutputQuery::fields{
+constexpr Field output_query_fields[]{
     field<&OutputQuery::path>("path"),
     field<&OutputQuery::download>("download"),
 };
+constexpr FieldList OutputQuery::fields = output_query_fields;
 
 bool is_output_name(std::string_view name) {
   constexpr std::string_view start = "nimbo-bash-", end = ".log";

@@ -1,4 +1,4 @@
-#include "harness/session_file.h"
+#include "harness/session/file.h"
 #include "os/path.h"
 #include "server/routes/routes_fixture.h"
 

@@ -1,6 +1,6 @@
 // Finding the folder to work in.
 #include "base/text.h"
-#include "core/git.h"
+#include "core/git/repository.h"
 #include "http/body.h"
 #include "http/query.h"
 #include "os/file.h"
@@ -18,12 +18,13 @@ http::Response get_home(AppState&, http::Request&) {
 struct BrowseQuery {
   std::optional<std::string> path;
   std::optional<std::string> show_hidden;
-  static const std::array<Field, 2> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 2> BrowseQuery::fields{
+constexpr Field browse_query_fields[]{
     field<&BrowseQuery::path>("path"),
     field<&BrowseQuery::show_hidden>("showHidden"),
 };
+constexpr FieldList BrowseQuery::fields = browse_query_fields;
 
 /// Those inside a folder, links to folders too, by name.
 JsonArray list_subfolders(const std::string& folder, bool with_hidden) {
@@ -61,12 +62,13 @@ http::Response browse_folder(AppState&, http::Request& request) {
 struct CreateDirBody {
   std::string path;
   std::string name;
-  static const std::array<Field, 2> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 2> CreateDirBody::fields{
+constexpr Field create_dir_body_fields[]{
     field<&CreateDirBody::path>("path"),
     field<&CreateDirBody::name>("name"),
 };
+constexpr FieldList CreateDirBody::fields = create_dir_body_fields;
 
 http::Response make_folder(AppState&, http::Request& request) {
   const auto body = TRY_OR_ANSWER(http::read_body<CreateDirBody>(request));
@@ -85,9 +87,10 @@ http::Response make_folder(AppState&, http::Request& request) {
 
 struct CwdBody {
   std::optional<std::string> cwd;
-  static const std::array<Field, 1> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 1> CwdBody::fields{field<&CwdBody::cwd>("cwd")};
+constexpr Field cwd_body_fields[]{field<&CwdBody::cwd>("cwd")};
+constexpr FieldList CwdBody::fields = cwd_body_fields;
 
 http::Response validate_cwd(AppState& state, http::Request& request) {
   const auto body = TRY_OR_ANSWER(http::read_body<CwdBody>(request));

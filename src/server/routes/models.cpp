@@ -3,14 +3,14 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "core/credentials.h"
-#include "core/json_file.h"
 #include "core/models/catalog_search.h"
+#include "core/models/credentials.h"
 #include "core/models/custom_providers.h"
 #include "core/models/patterns.h"
 #include "core/models/provider_requests.h"
 #include "core/models/provider_usage.h"
 #include "core/models/stored_lists.h"
+#include "core/settings/json_file.h"
 #include "core/settings/settings.h"
 #include "http/body.h"
 #include "http/query.h"
@@ -23,9 +23,10 @@ namespace {
 
 struct ModelsQuery {
   std::optional<std::string> scope;
-  static const std::array<Field, 1> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 1> ModelsQuery::fields{field<&ModelsQuery::scope>("scope")};
+constexpr Field models_query_fields[]{field<&ModelsQuery::scope>("scope")};
+constexpr FieldList ModelsQuery::fields = models_query_fields;
 
 http::Response get_models(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<ModelsQuery>(request));
@@ -37,13 +38,14 @@ struct DefaultModelBody {
   std::optional<std::string> provider;
   std::optional<std::string> model_id;
   std::optional<std::string> thinking_level;
-  static const std::array<Field, 3> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 3> DefaultModelBody::fields{
+constexpr Field default_model_body_fields[]{
     field<&DefaultModelBody::provider>("provider"),
     field<&DefaultModelBody::model_id>("modelId"),
     field<&DefaultModelBody::thinking_level>("thinkingLevel"),
 };
+constexpr FieldList DefaultModelBody::fields = default_model_body_fields;
 
 http::Response put_default_model(AppState& state, http::Request& request) {
   const auto body = TRY_OR_ANSWER(http::read_body<DefaultModelBody>(request));
@@ -112,10 +114,10 @@ http::Response get_enabled_models(AppState& state, http::Request&) {
 struct RenamePair {
   std::string from;
   std::string to;
-  static const std::array<Field, 2> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 2> RenamePair::fields{field<&RenamePair::from>("from"),
-                                                  field<&RenamePair::to>("to")};
+constexpr Field rename_pair_fields[]{field<&RenamePair::from>("from"), field<&RenamePair::to>("to")};
+constexpr FieldList RenamePair::fields = rename_pair_fields;
 
 struct EnabledModelsBody {
   std::optional<std::string> op;
@@ -125,9 +127,9 @@ struct EnabledModelsBody {
   std::vector<RenamePair> renames;  // of providers
   std::vector<RenamePair> model_renames;
   std::vector<std::string> fully_enabled;  // providers all of whose models are to stay on
-  static const std::array<Field, 7> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 7> EnabledModelsBody::fields{
+constexpr Field enabled_models_body_fields[]{
     field<&EnabledModelsBody::op>("op"),
     field<&EnabledModelsBody::enabled>("enabled"),
     field<&EnabledModelsBody::refs>("refs"),
@@ -136,6 +138,7 @@ constexpr std::array<Field, 7> EnabledModelsBody::fields{
     field<&EnabledModelsBody::model_renames>("modelRenames", Presence::defaulted),
     field<&EnabledModelsBody::fully_enabled>("fullyEnabled", Presence::defaulted),
 };
+constexpr FieldList EnabledModelsBody::fields = enabled_models_body_fields;
 
 std::string renamed(const std::vector<RenamePair>& renames, std::string name) {
   const auto pair = std::ranges::find(renames, name, &RenamePair::from);
@@ -205,9 +208,10 @@ http::Response put_enabled_models(AppState& state, http::Request& request) {
 
 struct RefreshBody {
   std::optional<std::string> provider;
-  static const std::array<Field, 1> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 1> RefreshBody::fields{field<&RefreshBody::provider>("provider")};
+constexpr Field refresh_body_fields[]{field<&RefreshBody::provider>("provider")};
+constexpr FieldList RefreshBody::fields = refresh_body_fields;
 
 struct Refreshed {
   bool changed;
@@ -292,14 +296,15 @@ struct CatalogQuery {
   std::optional<std::string> provider;
   std::optional<std::string> base_url;
   std::optional<uint64_t> limit;
-  static const std::array<Field, 4> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 4> CatalogQuery::fields{
+constexpr Field catalog_query_fields[]{
     field<&CatalogQuery::text>("q"),
     field<&CatalogQuery::provider>("provider"),
     field<&CatalogQuery::base_url>("baseUrl"),
     field<&CatalogQuery::limit>("limit"),
 };
+constexpr FieldList CatalogQuery::fields = catalog_query_fields;
 
 http::Response search_external_catalog(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<CatalogQuery>(request));
@@ -320,13 +325,14 @@ struct TrialBody {
   std::optional<std::string> provider_name;
   Json provider;
   Json model;
-  static const std::array<Field, 3> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 3> TrialBody::fields{
+constexpr Field trial_body_fields[]{
     field<&TrialBody::provider_name>("providerName"),
     field<&TrialBody::provider>("provider", Presence::defaulted),
     field<&TrialBody::model>("model", Presence::defaulted),
 };
+constexpr FieldList TrialBody::fields = trial_body_fields;
 
 ProviderConnection trial_connection(const Json& provider) {
   const auto key = string_member(provider, "apiKey");
@@ -361,10 +367,10 @@ http::Response test_provider_connection(AppState&, http::Request& request) {
 
 struct ProviderUsageBody {
   std::optional<std::string> provider_id;
-  static const std::array<Field, 1> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 1> ProviderUsageBody::fields{
-    field<&ProviderUsageBody::provider_id>("providerId")};
+constexpr Field provider_usage_body_fields[]{field<&ProviderUsageBody::provider_id>("providerId")};
+constexpr FieldList ProviderUsageBody::fields = provider_usage_body_fields;
 
 // The key that was saved for the provider, and no other.
 std::optional<std::string> saved_key(const AgentPaths& paths, std::string_view provider) {

@@ -1,10 +1,10 @@
 // How each provider is signed in to, and the keys that are stored for them.
 #include "base/text.h"
-#include "core/credentials.h"
 #include "core/models/catalog.h"
+#include "core/models/credentials.h"
 #include "core/models/custom_providers.h"
+#include "core/models/providers.h"
 #include "core/models/registry.h"
-#include "core/providers.h"
 #include "http/body.h"
 #include "server/routes/routes.h"
 
@@ -90,10 +90,10 @@ http::Response list_auth_providers(AppState& state, http::Request&) {
 struct ApiKeyBody {
   std::optional<std::string> api_key;
   std::optional<std::string> key;
-  static const std::array<Field, 2> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 2> ApiKeyBody::fields{field<&ApiKeyBody::api_key>("apiKey"),
-                                                  field<&ApiKeyBody::key>("key")};
+constexpr Field api_key_body_fields[]{field<&ApiKeyBody::api_key>("apiKey"), field<&ApiKeyBody::key>("key")};
+constexpr FieldList ApiKeyBody::fields = api_key_body_fields;
 
 http::Response answer_change(AppState& state, const Result<>& changed) {
   if (!changed) return internal_error_response(changed.error());

@@ -5,8 +5,8 @@
 #include "base/text.h"
 #include "core/models/definition.h"
 #include "core/models/registry.h"
-#include "core/session_title.h"
 #include "core/sessions/fork.h"
+#include "core/sessions/title.h"
 #include "core/sessions/view.h"
 #include "http/body.h"
 #include "os/path.h"
@@ -19,29 +19,32 @@ namespace {
 
 struct RenameBody {
   std::string name;
-  static const std::array<Field, 1> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 1> RenameBody::fields{field<&RenameBody::name>("name")};
+constexpr Field rename_body_fields[]{field<&RenameBody::name>("name")};
+constexpr FieldList RenameBody::fields = rename_body_fields;
 
 struct DeleteManyBody {
   std::vector<std::string> ids;
-  static const std::array<Field, 1> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 1> DeleteManyBody::fields{field<&DeleteManyBody::ids>("ids")};
+constexpr Field delete_many_body_fields[]{field<&DeleteManyBody::ids>("ids")};
+constexpr FieldList DeleteManyBody::fields = delete_many_body_fields;
 
 struct ForkBody {
   std::optional<std::string> entry_id;
   std::optional<std::string> session_id;
   std::optional<std::string> id;
   std::optional<std::string> cwd;
-  static const std::array<Field, 4> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 4> ForkBody::fields{
+constexpr Field fork_body_fields[]{
     field<&ForkBody::entry_id>("entryId"),
     field<&ForkBody::session_id>("sessionId"),
     field<&ForkBody::id>("id"),
     field<&ForkBody::cwd>("cwd"),
 };
+constexpr FieldList ForkBody::fields = fork_body_fields;
 
 // Names.
 

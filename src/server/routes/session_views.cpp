@@ -1,8 +1,8 @@
 // Looking at a stored session: as a whole, page by page, and entry by entry.
 #include "base/text.h"
 #include "core/sessions/reference.h"
+#include "core/sessions/transcript_notices.h"
 #include "core/sessions/view.h"
-#include "core/transcript_notices.h"
 #include "http/body.h"
 #include "http/query.h"
 #include "server/agent_commands.h"
@@ -24,13 +24,14 @@ struct PageQuery {
   std::optional<std::string> before;
   std::optional<std::string> defer_thinking;
   std::optional<std::string> defer_media;
-  static const std::array<Field, 5> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 5> PageQuery::fields{
+constexpr Field page_query_fields[]{
     field<&PageQuery::leaf_id>("leafId"),         field<&PageQuery::tail>("tail"),
     field<&PageQuery::before>("before"),          field<&PageQuery::defer_thinking>("deferThinking"),
     field<&PageQuery::defer_media>("deferMedia"),
 };
+constexpr FieldList PageQuery::fields = page_query_fields;
 
 struct DetailQuery {
   std::optional<uint64_t> tail;
@@ -38,15 +39,16 @@ struct DetailQuery {
   std::optional<std::string> tree;
   std::optional<std::string> defer_thinking;
   std::optional<std::string> defer_media;
-  static const std::array<Field, 5> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 5> DetailQuery::fields{
+constexpr Field detail_query_fields[]{
     field<&DetailQuery::tail>("tail"),
     field<&DetailQuery::before>("before"),
     field<&DetailQuery::tree>("tree"),
     field<&DetailQuery::defer_thinking>("deferThinking"),
     field<&DetailQuery::defer_media>("deferMedia"),
 };
+constexpr FieldList DetailQuery::fields = detail_query_fields;
 
 template <class Query>
 ContextPageOptions page_options(const Query& query, const http::Request& request) {
@@ -61,13 +63,14 @@ struct EntriesQuery {
   std::optional<std::string> after;
   std::optional<uint64_t> limit;
   std::optional<uint64_t> preview_chars;
-  static const std::array<Field, 3> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 3> EntriesQuery::fields{
+constexpr Field entries_query_fields[]{
     field<&EntriesQuery::after>("after"),
     field<&EntriesQuery::limit>("limit"),
     field<&EntriesQuery::preview_chars>("previewChars"),
 };
+constexpr FieldList EntriesQuery::fields = entries_query_fields;
 
 /// Entries in the order of the file, whatever branch they belong to.
 struct EntriesPage {
@@ -133,9 +136,10 @@ Result<> add_notices(const AppState& state, const std::string& path, const Sessi
 
 struct BlockQuery {
   std::optional<uint64_t> block_index;
-  static const std::array<Field, 1> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 1> BlockQuery::fields{field<&BlockQuery::block_index>("blockIndex")};
+constexpr Field block_query_fields[]{field<&BlockQuery::block_index>("blockIndex")};
+constexpr FieldList BlockQuery::fields = block_query_fields;
 
 /// The message of an entry, when it is one of that role.
 const Json* message_of(const std::optional<Json>& entry, std::string_view role) {
@@ -162,9 +166,10 @@ std::string safe_image_type(std::string_view type) {
 
 struct IdsBody {
   std::vector<std::string> ids;
-  static const std::array<Field, 1> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 1> IdsBody::fields{field<&IdsBody::ids>("ids")};
+constexpr Field ids_body_fields[]{field<&IdsBody::ids>("ids")};
+constexpr FieldList IdsBody::fields = ids_body_fields;
 
 }  // namespace
 

@@ -13,12 +13,13 @@ namespace {
 struct ListQuery {
   std::optional<std::string> details;
   std::optional<std::string> summary;
-  static const std::array<Field, 2> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 2> ListQuery::fields{
+constexpr Field list_query_fields[]{
     field<&ListQuery::details>("details"),
     field<&ListQuery::summary>("summary"),
 };
+constexpr FieldList ListQuery::fields = list_query_fields;
 
 http::Response list_sessions_route(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<ListQuery>(request));
@@ -47,9 +48,10 @@ http::Response list_sessions_route(AppState& state, http::Request& request) {
 
 struct SearchQuery {
   std::optional<std::string> q;
-  static const std::array<Field, 1> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 1> SearchQuery::fields{field<&SearchQuery::q>("q")};
+constexpr Field search_query_fields[]{field<&SearchQuery::q>("q")};
+constexpr FieldList SearchQuery::fields = search_query_fields;
 
 http::Response search_sessions_route(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<SearchQuery>(request));

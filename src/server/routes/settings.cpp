@@ -1,10 +1,10 @@
 // What the user sets in the console: tools, proxy, notices, queue modes, and which projects to trust.
 #include "core/settings/settings.h"
 #include "base/text.h"
-#include "core/json_file.h"
+#include "core/settings/json_file.h"
 #include "core/settings/proxy.h"
 #include "core/settings/tools.h"
-#include "core/trust.h"
+#include "core/settings/trust.h"
 #include "http/body.h"
 #include "http/query.h"
 #include "os/file.h"
@@ -117,9 +117,10 @@ JsonObject trust_json(const Trust& trust, const std::string& project) {
 
 struct ProjectQuery {
   std::optional<std::string> cwd;
-  static const std::array<Field, 1> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 1> ProjectQuery::fields{field<&ProjectQuery::cwd>("cwd")};
+constexpr Field project_query_fields[]{field<&ProjectQuery::cwd>("cwd")};
+constexpr FieldList ProjectQuery::fields = project_query_fields;
 
 http::Response get_project_trust(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<ProjectQuery>(request));

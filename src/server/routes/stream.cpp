@@ -10,9 +10,10 @@ namespace {
 
 struct StreamQuery {
   std::optional<std::string> holder;  // the page's own name for itself
-  static const std::array<Field, 1> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 1> StreamQuery::fields{field<&StreamQuery::holder>("holder")};
+constexpr Field stream_query_fields[]{field<&StreamQuery::holder>("holder")};
+constexpr FieldList StreamQuery::fields = stream_query_fields;
 
 // Counts a connection for as long as anyone may serve it: the upgrade can still fail.
 struct Registration {

@@ -28,9 +28,10 @@ http::Response refusal(int status, std::string_view message, std::chrono::second
 
 struct LoginBody {
   std::string password;
-  static const std::array<Field, 1> fields;
+  static const FieldList fields;
 };
-constexpr std::array<Field, 1> LoginBody::fields{field<&LoginBody::password>("password")};
+constexpr Field login_body_fields[]{field<&LoginBody::password>("password")};
+constexpr FieldList LoginBody::fields = login_body_fields;
 
 http::Response log_in(AppState& state, http::Request& request) {
   const auto body = TRY_OR_ANSWER(http::read_body<LoginBody>(request));

@@ -6,7 +6,7 @@
 
 #include "base/guarded.h"
 #include "base/json.h"
-#include "harness/session_file.h"
+#include "harness/session/file.h"
 
 namespace corvid::test {
 

@@ -51,25 +51,26 @@ const EventMapper::Row EventMapper::rows[] = {
     {"message_delta", &EventMapper::change_message},   {"message_stop", &EventMapper::stop_message},
 };
 
-std::string_view text_member(const Json& value, std::string_view key) {
+std::string_view text_or_empty(const Json& value, std::string_view key) {
   return string_member(value, key).value_or("");
 }
 
 std::optional<Content> new_block(const Json& block) {
-  const std::string_view type = text_member(block, "type");
-  if (type == "text") return TextContent{.text = text_member(block, "text")};
+  const std::string_view type = text_or_empty(block, "type");
+  if (type == "text") return TextContent{.text = text_or_empty(block, "text")};
   if (type == "thinking") {
-    ThinkingContent thinking{.thinking = text_member(block, "thinking")};
-    if (const auto signature = text_member(block, "signature"); !signature.empty())
+    ThinkingContent thinking{.thinking = text_or_empty(block, "thinking")};
+    if (const auto signature = text_or_empty(block, "signature"); !signature.empty())
       thinking.thinking_signature = signature;
     return thinking;
   }
   if (type == "redacted_thinking")
     return ThinkingContent{.thinking = "[Reasoning redacted]",
-                           .thinking_signature = text_member(block, "data"),
+                           .thinking_signature = text_or_empty(block, "data"),
                            .redacted = true};
   if (type != "tool_use") return std::nullopt;
-  ToolCall call{.id = std::string(text_member(block, "id")), .name = std::string(text_member(block, "name"))};
+  ToolCall call{.id = std::string(text_or_empty(block, "id")),
+                .name = std::string(text_or_empty(block, "name"))};
   if (const Json* input = find_member(block, "input")) call.arguments = *input;
   return call;
 }
@@ -110,17 +111,17 @@ void EventMapper::grow_block(const Json& event) {
   Block* const block = find_block(event);
   if (!block) return;
   const Json& delta = member_or_null(event, "delta");
-  const std::string_view type = text_member(delta, "type");
+  const std::string_view type = text_or_empty(delta, "type");
   Content& content = reply_.message.content[block->index];
   if (type == "text_delta" && std::holds_alternative<TextContent>(content)) {
-    reply_.add_text(block->index, text_member(delta, "text"));
+    reply_.add_text(block->index, text_or_empty(delta, "text"));
   } else if (auto* thinking = std::get_if<ThinkingContent>(&content); thinking && !thinking->redacted) {
-    if (type == "thinking_delta") reply_.add_text(block->index, text_member(delta, "thinking"));
+    if (type == "thinking_delta") reply_.add_text(block->index, text_or_empty(delta, "thinking"));
     if (type != "signature_delta") return;
     if (!thinking->thinking_signature) thinking->thinking_signature.emplace();
-    *thinking->thinking_signature += text_member(delta, "signature");
+    *thinking->thinking_signature += text_or_empty(delta, "signature");
   } else if (auto* call = std::get_if<ToolCall>(&content); call && type == "input_json_delta") {
-    const std::string_view piece = text_member(delta, "partial_json");
+    const std::string_view piece = text_or_empty(delta, "partial_json");
     block->arguments += piece;
     call->arguments = ToolArguments::unfinished(block->arguments);
     reply_.add_arguments(block->index, piece);

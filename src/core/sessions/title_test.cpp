@@ -1,4 +1,4 @@
-#include "core/session_title.h"
+#include "core/sessions/title.h"
 
 #include <gmock/gmock.h>
 

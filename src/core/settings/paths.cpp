@@ -1,4 +1,4 @@
-#include "core/paths.h"
+#include "core/settings/paths.h"
 
 #include <cstdlib>
 

@@ -1,4 +1,4 @@
-#include "core/tool_list.h"
+#include "core/settings/tool_list.h"
 
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-#include "core/providers.h"
+#include "core/models/providers.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "core/credentials.h"
+#include "core/models/credentials.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -8,9 +8,9 @@
 
 #include "base/guarded.h"
 #include "base/text.h"
-#include "core/json_file.h"
 #include "core/models/custom_providers.h"
-#include "core/providers.h"
+#include "core/models/providers.h"
+#include "core/settings/json_file.h"
 #include "os/env_text.h"
 #include "os/path.h"
 #include "os/process.h"

@@ -1,10 +1,10 @@
-#include "core/credentials.h"
+#include "core/models/credentials.h"
 
 #include <gmock/gmock.h>
 
 #include <cstdlib>
 
-#include "core/json_file.h"
+#include "core/settings/json_file.h"
 #include "os/file.h"
 #include "os/temporary_folder.h"
 

@@ -1,4 +1,4 @@
-#include "core/json_file.h"
+#include "core/settings/json_file.h"
 
 #include "base/text.h"
 #include "os/file.h"

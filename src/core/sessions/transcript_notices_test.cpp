@@ -1,4 +1,4 @@
-#include "core/transcript_notices.h"
+#include "core/sessions/transcript_notices.h"
 
 #include <gmock/gmock.h>
 

@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "core/one_shot.h"
+#include "core/models/one_shot.h"
 
 namespace corvid {
 

@@ -1,4 +1,4 @@
-#include "core/git.h"
+#include "core/git/repository.h"
 
 #include <gtest/gtest.h>
 

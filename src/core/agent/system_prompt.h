@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "core/paths.h"
+#include "core/settings/paths.h"
 
 namespace corvid {
 

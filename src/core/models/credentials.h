@@ -8,7 +8,7 @@
 #include <string_view>
 
 #include "base/json.h"
-#include "core/paths.h"
+#include "core/settings/paths.h"
 
 namespace corvid {
 

@@ -1,4 +1,4 @@
-#include "core/one_shot.h"
+#include "core/models/one_shot.h"
 
 #include "ai/providers/http_provider.h"
 #include "base/ids.h"

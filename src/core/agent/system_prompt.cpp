@@ -1,11 +1,11 @@
-#include "core/system_prompt.h"
+#include "core/agent/system_prompt.h"
 
 #include <algorithm>
 
 #include "base/log.h"
 #include "base/text.h"
 #include "core/resources/skills.h"
-#include "core/trust.h"
+#include "core/settings/trust.h"
 #include "harness/frontmatter.h"
 #include "os/file.h"
 #include "os/path.h"

@@ -1,9 +1,9 @@
-#include "harness/session_file.h"
+#include "harness/session/file.h"
 
 #include <gmock/gmock.h>
 #include <unistd.h>
 
-#include "harness/session_reader.h"
+#include "harness/session/reader.h"
 #include "os/temporary_folder.h"
 
 namespace corvid {

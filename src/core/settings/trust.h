@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "core/paths.h"
+#include "core/settings/paths.h"
 
 namespace corvid {
 

@@ -1,8 +1,8 @@
-#include "core/system_prompt.h"
+#include "core/agent/system_prompt.h"
 
 #include "base/text.h"
-#include "core/project_fixture.h"
-#include "core/trust.h"
+#include "core/settings/project_fixture.h"
+#include "core/settings/trust.h"
 
 namespace corvid {
 namespace {

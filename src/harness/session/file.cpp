@@ -1,4 +1,4 @@
-#include "harness/session_file.h"
+#include "harness/session/file.h"
 
 #include "base/text.h"
 #include "os/file.h"
@@ -7,11 +7,12 @@
 
 namespace corvid {
 
-constexpr std::array<Field, 6> SessionHeader::fields{
+constexpr Field session_header_fields[]{
     field<&SessionHeader::type>("type"), field<&SessionHeader::version>("version"),
     field<&SessionHeader::id>("id"),     field<&SessionHeader::timestamp>("timestamp"),
     field<&SessionHeader::cwd>("cwd"),   field<&SessionHeader::parent_session>("parentSession"),
 };
+constexpr FieldList SessionHeader::fields = session_header_fields;
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "harness/session_reader.h"
+#include "harness/session/reader.h"
 
 #include <ranges>
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "ai/provider.h"
-#include "core/paths.h"
+#include "core/settings/paths.h"
 
 namespace corvid {
 

@@ -1,4 +1,4 @@
-#include "core/trust.h"
+#include "core/settings/trust.h"
 
 #include <gmock/gmock.h>
 

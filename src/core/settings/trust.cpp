@@ -1,9 +1,9 @@
-#include "core/trust.h"
+#include "core/settings/trust.h"
 
 #include <algorithm>
 
 #include "base/text.h"
-#include "core/json_file.h"
+#include "core/settings/json_file.h"
 #include "os/file.h"
 #include "os/path.h"
 

@@ -5,7 +5,7 @@
 
 #include <cstdlib>
 
-#include "core/paths.h"
+#include "core/settings/paths.h"
 #include "os/temporary_folder.h"
 
 namespace corvid {

@@ -29,7 +29,7 @@ struct SessionHeader {
   std::string cwd;
   std::optional<std::string> parent_session;  // the file of the session it was made from
 
-  static const std::array<Field, 6> fields;
+  static const FieldList fields;
 };
 
 /// Reads the first line alone.

@@ -9,7 +9,7 @@
 #include <string_view>
 
 #include "base/json.h"
-#include "harness/session_file.h"
+#include "harness/session/file.h"
 
 namespace corvid {
 
