@@ -5,9 +5,9 @@
 
 #include "base/guarded.h"
 #include "base/text.h"
+#include "core/git/run.h"
 #include "os/file.h"
 #include "os/path.h"
-#include "os/process.h"
 
 namespace corvid {
 namespace {
@@ -28,24 +28,6 @@ Guarded<LocationCache>& location_cache() {
   return cache;
 }
 
-Environment git_environment() {
-  Environment environment = scrub_child_env(current_environment());
-  environment["LC_ALL"] = "C";
-  // A status that is killed while it refreshes the index would leave the index locked.
-  environment["GIT_OPTIONAL_LOCKS"] = "0";
-  // A file called "[id].tsx" is no pattern.
-  environment["GIT_LITERAL_PATHSPECS"] = "1";
-  return environment;
-}
-
-/// Trimmed, and nothing when git fails or says nothing.
-std::optional<std::string> ask_git(const std::string& folder, const std::vector<std::string>& arguments,
-                                   const CancelToken& cancel) {
-  const auto output = run_git(folder, arguments, cancel);
-  const std::string_view text = output ? trim(*output) : std::string_view();
-  return text.empty() ? std::nullopt : std::optional(std::string(text));
-}
-
 /// The checkout that a git folder belongs to; the git folder itself when there is none.
 std::string main_checkout(const std::string& git_folder, const CancelToken& cancel) {
   if (file_name(git_folder) == ".git") return parent_path(git_folder);
@@ -61,30 +43,6 @@ std::string main_checkout(const std::string& git_folder, const CancelToken& canc
 }
 
 }  // namespace
-
-Result<std::string> run_git(const std::string& folder, const std::vector<std::string>& arguments,
-                            const CancelToken& cancel) {
-  return TRY(run_git_capped(folder, arguments, SIZE_MAX, cancel)).text;
-}
-
-Result<CappedGitOutput> run_git_capped(const std::string& folder, const std::vector<std::string>& arguments,
-                                       size_t limit, const CancelToken& cancel) {
-  ProcessCommand command{.program = "git", .arguments = {"-C", folder}, .environment = git_environment()};
-  command.arguments.insert(command.arguments.end(), arguments.begin(), arguments.end());
-  const auto result = TRY(run_process(command, {.timeout = 12s, .output = limit}, cancel));
-  if (result.exit_code != 0 && !result.truncated) return fail("git command failed");
-  return CappedGitOutput{to_utf8(result.output), result.truncated};
-}
-
-std::vector<std::string> split_nul_records(const CappedGitOutput& output) {
-  std::string_view text = output.text;
-  // Nothing, when there is no separator at all.
-  if (output.truncated) text = text.substr(0, text.rfind('\0') + 1);
-  std::vector<std::string> records;
-  for (const std::string_view record : split(text, '\0'))
-    if (!record.empty()) records.emplace_back(record);
-  return records;
-}
 
 std::optional<std::string> find_git_toplevel(const std::string& folder, const CancelToken& cancel) {
   return ask_git(folder, {"rev-parse", "--show-toplevel"}, cancel);

@@ -1,0 +1,83 @@
+#include "core/git/run.h"
+
+#include "base/text.h"
+#include "os/process.h"
+
+namespace corvid {
+namespace {
+
+using namespace std::chrono_literals;
+
+// They would make git act on another repository than the folder's.
+constexpr const char* misleading_variables[] = {
+    "GIT_ALTERNATE_OBJECT_DIRECTORIES",
+    "GIT_COMMON_DIR",
+    "GIT_CONFIG",
+    "GIT_DIR",
+    "GIT_GRAFT_FILE",
+    "GIT_INDEX_FILE",
+    "GIT_NAMESPACE",
+    "GIT_NO_REPLACE_OBJECTS",
+    "GIT_OBJECT_DIRECTORY",
+    "GIT_PREFIX",
+    "GIT_REPLACE_REF_BASE",
+    "GIT_SHALLOW_FILE",
+    "GIT_WORK_TREE",
+};
+
+constexpr const char* settings[] = {
+    "core.fsmonitor=false",  // a repository may name any program there
+    "log.showSignature=false", "log.showRoot=true", "diff.noprefix=false", "diff.mnemonicPrefix=false",
+};
+
+ProcessCommand git_command(const std::string& folder, const std::vector<std::string>& arguments) {
+  ProcessCommand command{.program = "git", .arguments = {"-C", folder}, .environment = git_environment()};
+  for (const char* setting : settings) command.arguments.insert(command.arguments.end(), {"-c", setting});
+  command.arguments.insert(command.arguments.end(), arguments.begin(), arguments.end());
+  return command;
+}
+
+}  // namespace
+
+Environment git_environment() {
+  Environment environment = scrub_child_env(current_environment());
+  for (const char* name : misleading_variables) environment.erase(name);
+  environment["LC_ALL"] = "C";
+  // A status that is killed while it refreshes the index would leave the index locked.
+  environment["GIT_OPTIONAL_LOCKS"] = "0";
+  // A file called "[id].tsx" is no pattern.
+  environment["GIT_LITERAL_PATHSPECS"] = "1";
+  return environment;
+}
+
+Result<std::string> run_git(const std::string& folder, const std::vector<std::string>& arguments,
+                            const CancelToken& cancel) {
+  return TRY(run_git_capped(folder, arguments, SIZE_MAX, cancel)).text;
+}
+
+Result<CappedGitOutput> run_git_capped(const std::string& folder, const std::vector<std::string>& arguments,
+                                       size_t limit, const CancelToken& cancel) {
+  const auto result =
+      TRY(run_process(git_command(folder, arguments), {.timeout = 12s, .output = limit}, cancel));
+  if (result.exit_code != 0 && !result.truncated) return fail("git command failed");
+  return CappedGitOutput{to_utf8(result.output), result.truncated};
+}
+
+std::vector<std::string> split_nul_records(const CappedGitOutput& output) {
+  std::string_view text = output.text;
+  // Nothing, when there is no separator at all.
+  if (output.truncated) text = text.substr(0, text.rfind('\0') + 1);
+  std::vector<std::string> records;
+  for (const std::string_view record : split(text, '\0'))
+    if (!record.empty()) records.emplace_back(record);
+  return records;
+}
+
+std::optional<std::string> ask_git(const std::string& folder, const std::vector<std::string>& arguments,
+                                   const CancelToken& cancel) {
+  const auto output = run_git(folder, arguments, cancel);
+  const std::string_view text = output ? trim(*output) : std::string_view();
+  return text.empty() ? std::nullopt : std::optional(std::string(text));
+}
+
+}  // namespace corvid
