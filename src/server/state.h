@@ -13,6 +13,7 @@
 #include "base/ids.h"
 #include "core/models/external_catalog.h"
 #include "core/sessions/index.h"
+#include "core/sessions/recent_views.h"
 #include "core/sessions/said_text.h"
 #include "core/sessions/ui_state.h"
 #include "core/settings/paths.h"
@@ -49,6 +50,7 @@ struct AppState {
   SessionIndex session_index{paths};
   SessionUiStore session_ui{paths};
   SaidTextCache said_text;
+  RecentViews recent_views;
   ModelLists model_lists;
   ExternalCatalog external_catalog;
   int64_t started_at_ms = 0;
