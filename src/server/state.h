@@ -32,6 +32,12 @@ namespace corvid::server {
 class RpcPool;    // server/engine/pool.h
 class StreamHub;  // server/stream/hub.h
 
+/// Worktrees come and go one after the other, even when the page that asked has gone.
+struct WorktreeChanges {
+  std::mutex turn;  // held while git works
+  CancelToken end;  // fires when the program ends
+};
+
 /// Filled by the steps of the start, then alive until the process ends. Members change afterwards
 /// only when they have a lock of their own or are atomic.
 struct AppState {
@@ -60,6 +66,7 @@ struct AppState {
   std::unique_ptr<RpcPool> engines;              // and those of the external engine
   std::unique_ptr<StreamHub> streams;
   EventStreams event_streams;
+  WorktreeChanges worktree_changes;
 };
 
 }  // namespace corvid::server
