@@ -26,13 +26,6 @@ std::string_view without_trailing_slashes(std::string_view path) {
   return path.substr(0, path.find_last_not_of('/') + 1);
 }
 
-std::optional<std::string> read_link(const std::string& path) {
-  char target[PATH_MAX];
-  const ssize_t size = ::readlink(system_path(path), target, sizeof target);
-  if (size <= 0) return std::nullopt;
-  return std::string(target, size);
-}
-
 std::optional<std::string> current_folder() {
   char folder[PATH_MAX];
   if (!::getcwd(folder, sizeof folder) || folder[0] != '/') return std::nullopt;
@@ -40,6 +33,13 @@ std::optional<std::string> current_folder() {
 }
 
 }  // namespace
+
+std::optional<std::string> read_link(const std::string& path) {
+  char target[PATH_MAX];
+  const ssize_t size = ::readlink(system_path(path), target, sizeof target);
+  if (size <= 0) return std::nullopt;
+  return std::string(target, size);
+}
 
 const char* system_path(const std::string& path) {
   return path.find('\0') == std::string::npos ? path.c_str() : "";
@@ -121,6 +121,12 @@ std::string absolute_normalized_path(const std::string& path) {
     rest = pending;
   }
   return resolved.empty() ? "/" : resolved;
+}
+
+std::string absolute_path_of_name(const std::string& path) {
+  const std::string name = file_name(path);
+  if (name.empty() || name == "." || name == "..") return absolute_normalized_path(path);
+  return join_path(absolute_normalized_path(parent_path(path)), name);
 }
 
 Result<std::string> canonical_path(const std::string& path) {

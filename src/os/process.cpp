@@ -283,6 +283,7 @@ Result<ProcessOutput> run_process(const ProcessCommand& command, const ProcessLi
     result.errors += bytes.substr(0, limits.errors - result.errors.size());
   };
   options.timeout = limits.timeout;
+  options.grace = limits.grace;
   options.left_running = LeftRunning::awaited;
   ChildProcess child = TRY(ChildProcess::start(command, std::move(options)));
   const Result<int> exit_code = child.wait(full);

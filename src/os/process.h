@@ -35,6 +35,8 @@ struct ProcessLimits {
   size_t output = SIZE_MAX;
   /// What goes beyond this is dropped.
   size_t errors = SIZE_MAX;
+  /// From SIGTERM to SIGKILL when it has to end. Zero: killed at once.
+  std::chrono::milliseconds grace{0};
 };
 
 struct ProcessOutput {

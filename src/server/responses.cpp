@@ -30,4 +30,12 @@ http::Response no_store_response(std::string content_type, decltype(http::Respon
           .body = std::move(body)};
 }
 
+http::Response project_bytes_response(std::string content_type, decltype(http::Response::body) body) {
+  const bool is_drawing = content_type.starts_with("image/svg");
+  http::Response response = no_store_response(std::move(content_type), std::move(body));
+  if (is_drawing)
+    response.headers.set("Content-Security-Policy", "default-src 'none'; style-src 'unsafe-inline'; sandbox");
+  return response;
+}
+
 }  // namespace corvid::server

@@ -31,4 +31,7 @@ http::Response json_text_response(std::string json);
 /// Status 200; never stored by the browser, nor taken for another type than `content_type`.
 http::Response no_store_response(std::string content_type, decltype(http::Response::body) body);
 
+/// The same for bytes out of a project, which anyone may have made: a drawing (SVG) runs no script.
+http::Response project_bytes_response(std::string content_type, decltype(http::Response::body) body);
+
 }  // namespace corvid::server

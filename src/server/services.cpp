@@ -81,6 +81,12 @@ std::vector<std::string> close_idle_engines(AppState& state, std::chrono::millis
   return state.engines->remove_idle(timeout);
 }
 
+/// Sessions that were only looked at don't count as closed.
+std::vector<std::string> forget_session_views(AppState& state, std::chrono::milliseconds timeout) {
+  if (timeout > std::chrono::milliseconds::zero()) state.recent_views.forget_unused(timeout);
+  return {};
+}
+
 void say_goodbye_to_streams(AppState& state) {
   state.streams->shut_down();
   state.event_streams.end_all();
@@ -94,12 +100,16 @@ void end_engines(AppState& state) {
   state.engines->close();
 }
 
+void end_worktree_changes(AppState& state) {
+  state.worktree_changes.end.cancel();
+}
+
 constexpr StartStep start[] = {
     choose_console_files, open_agent_directory, read_access_settings, read_idle_timeout,
     take_up_proxy,        list_stored_sessions, start_clocks,         open_agent_sessions,
 };
-constexpr IdleSweep sweeps[] = {close_idle_agent_sessions, close_idle_engines};
-constexpr ShutdownStep shutdown[] = {say_goodbye_to_streams, stop_agents, end_engines};
+constexpr IdleSweep sweeps[] = {close_idle_agent_sessions, close_idle_engines, forget_session_views};
+constexpr ShutdownStep shutdown[] = {say_goodbye_to_streams, stop_agents, end_engines, end_worktree_changes};
 
 }  // namespace
 

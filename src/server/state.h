@@ -13,6 +13,7 @@
 #include "base/ids.h"
 #include "core/models/external_catalog.h"
 #include "core/sessions/index.h"
+#include "core/sessions/recent_views.h"
 #include "core/sessions/said_text.h"
 #include "core/sessions/ui_state.h"
 #include "core/settings/paths.h"
@@ -30,6 +31,12 @@ namespace corvid::server {
 
 class RpcPool;    // server/engine/pool.h
 class StreamHub;  // server/stream/hub.h
+
+/// Worktrees come and go one after the other, even when the page that asked has gone.
+struct WorktreeChanges {
+  std::mutex turn;  // held while git works
+  CancelToken end;  // fires when the program ends
+};
 
 /// Filled by the steps of the start, then alive until the process ends. Members change afterwards
 /// only when they have a lock of their own or are atomic.
@@ -49,6 +56,7 @@ struct AppState {
   SessionIndex session_index{paths};
   SessionUiStore session_ui{paths};
   SaidTextCache said_text;
+  RecentViews recent_views;
   ModelLists model_lists;
   ExternalCatalog external_catalog;
   int64_t started_at_ms = 0;
@@ -58,6 +66,7 @@ struct AppState {
   std::unique_ptr<RpcPool> engines;              // and those of the external engine
   std::unique_ptr<StreamHub> streams;
   EventStreams event_streams;
+  WorktreeChanges worktree_changes;
 };
 
 }  // namespace corvid::server

@@ -28,6 +28,19 @@ Guarded<LocationCache>& location_cache() {
   return cache;
 }
 
+/// The path in a small file, taken from a folder; empty when there is none.
+std::string read_path(const std::string& file, std::string_view prefix, const std::string& base) {
+  const auto content = read_file(file, 64 << 10);
+  std::string_view text = content ? trim(*content) : std::string_view();
+  return skip_prefix(text, prefix) && !trim(text).empty() ? resolve_against(base, std::string(trim(text)))
+                                                          : "";
+}
+
+/// Where the `.git` file of a checkout leads.
+std::string linked_git_folder(const std::string& checkout) {
+  return read_path(join_path(checkout, ".git"), "gitdir:", checkout);
+}
+
 /// The checkout that a git folder belongs to; the git folder itself when there is none.
 std::string main_checkout(const std::string& git_folder, const CancelToken& cancel) {
   if (file_name(git_folder) == ".git") return parent_path(git_folder);
@@ -35,17 +48,25 @@ std::string main_checkout(const std::string& git_folder, const CancelToken& canc
   const auto setting = ask_git(git_folder, {"config", "--file", config, "--get", "core.worktree"}, cancel);
   if (!setting) return git_folder;
   const std::string checkout = resolve_against(git_folder, *setting);
-  const auto link = read_file(join_path(checkout, ".git"), 64 << 10);
-  std::string_view target = link ? trim(*link) : std::string_view();
-  const bool leads_back = skip_prefix(target, "gitdir:") &&
-                          same_path(resolve_against(checkout, std::string(trim(target))), git_folder);
-  return leads_back ? checkout : git_folder;
+  return same_path(linked_git_folder(checkout), git_folder) ? checkout : git_folder;
 }
 
 }  // namespace
 
 std::optional<std::string> find_git_toplevel(const std::string& folder, const CancelToken& cancel) {
-  return ask_git(folder, {"rev-parse", "--show-toplevel"}, cancel);
+  auto top = ask_git(folder, {"rev-parse", "--show-toplevel"}, cancel);
+  const std::string place = absolute_normalized_path(folder);
+  const bool holds_it =
+      top && (same_path(place, *top) || path_is_within(place, absolute_normalized_path(*top)));
+  return holds_it && exists(join_path(*top, ".git")) ? top : std::nullopt;
+}
+
+bool is_checkout_of(const std::string& checkout, const std::string& common_git_folder) {
+  const std::string link = join_path(checkout, ".git");
+  if (same_path(link, common_git_folder)) return true;
+  const std::string own = linked_git_folder(checkout);
+  return !own.empty() && same_path(parent_path(own), join_path(common_git_folder, "worktrees")) &&
+         same_path(read_path(join_path(own, "gitdir"), "", own), link);
 }
 
 RepositoryLocation locate_repository(const std::string& folder, const CancelToken& cancel) {
@@ -61,7 +82,7 @@ RepositoryLocation locate_repository(const std::string& folder, const CancelToke
   location.is_top_level = same_path(place, std::string(lines[0]));
   if (!location.is_top_level || lines.size() != 3) return location;
   const std::string common(lines[1]), own(lines[2]);
-  if (same_path(common, own)) return location;
+  if (same_path(common, own) || !is_checkout_of(place, common)) return location;
   location.linked_worktree = true;
   location.root = to_utf8(main_checkout(absolute_normalized_path(common), cancel));
   return location;

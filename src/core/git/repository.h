@@ -8,7 +8,8 @@
 
 namespace corvid {
 
-/// The top folder of the repository that holds the folder, as git writes it.
+/// The top folder of the repository that holds the folder, as git writes it. A repository's own settings
+/// can't lead elsewhere.
 std::optional<std::string> find_git_toplevel(const std::string& folder, const CancelToken& cancel);
 
 struct RepositoryLocation {
@@ -25,6 +26,10 @@ RepositoryLocation locate_repository(const std::string& folder, const CancelToke
 RepositoryLocation cached_repository_location(const std::string& folder, const CancelToken& cancel);
 /// What that answers without asking git.
 std::optional<RepositoryLocation> known_repository_location(const std::string& folder);
+/// Whether a checkout and a repository's common git folder name each other. Only one of them may come from
+/// somebody else's hands, and name any folder.
+bool is_checkout_of(const std::string& checkout, const std::string& common_git_folder);
+
 /// For whoever adds or removes a worktree.
 void clear_repository_cache();
 

@@ -30,11 +30,16 @@ constexpr const char* settings[] = {
     "log.showSignature=false", "log.showRoot=true", "diff.noprefix=false", "diff.mnemonicPrefix=false",
 };
 
-ProcessCommand git_command(const std::string& folder, const std::vector<std::string>& arguments) {
+Result<ProcessOutput> run(const std::string& folder, const std::vector<std::string>& arguments,
+                          const ProcessLimits& limits, const CancelToken& cancel) {
   ProcessCommand command{.program = "git", .arguments = {"-C", folder}, .environment = git_environment()};
   for (const char* setting : settings) command.arguments.insert(command.arguments.end(), {"-c", setting});
   command.arguments.insert(command.arguments.end(), arguments.begin(), arguments.end());
-  return command;
+  auto result = TRY(run_process(command, limits, cancel));
+  if (result.exit_code == 0 || result.truncated) return result;
+  const std::string errors = to_utf8(result.errors);
+  const std::string_view reason = trim(errors);
+  return fail("{}", reason.empty() ? "git command failed" : reason);
 }
 
 }  // namespace
@@ -57,10 +62,22 @@ Result<std::string> run_git(const std::string& folder, const std::vector<std::st
 
 Result<CappedGitOutput> run_git_capped(const std::string& folder, const std::vector<std::string>& arguments,
                                        size_t limit, const CancelToken& cancel) {
-  const auto result =
-      TRY(run_process(git_command(folder, arguments), {.timeout = 12s, .output = limit}, cancel));
-  if (result.exit_code != 0 && !result.truncated) return fail("git command failed");
-  return CappedGitOutput{to_utf8(result.output), result.truncated};
+  auto result = TRY(run(folder, arguments, {.timeout = 12s, .output = limit}, cancel));
+  const bool is_text = is_utf8(result.output);
+  return CappedGitOutput{is_text ? std::move(result.output) : to_utf8(result.output), result.truncated};
+}
+
+Result<std::string> run_git_for_bytes(const std::string& folder, const std::vector<std::string>& arguments,
+                                      size_t limit, const CancelToken& cancel) {
+  auto result = TRY(run(folder, arguments, {.timeout = 12s, .output = limit}, cancel));
+  if (result.truncated) return fail(ErrorKind::too_large, "more than {} bytes", limit);
+  return std::move(result.output);
+}
+
+Result<> change_with_git(const std::string& folder, const std::vector<std::string>& arguments,
+                         const CancelToken& cancel) {
+  TRY(run(folder, arguments, {.timeout = 120s, .grace = 5s}, cancel));
+  return {};
 }
 
 std::vector<std::string> split_nul_records(const CappedGitOutput& output) {

@@ -15,7 +15,7 @@ namespace corvid {
 /// Ours without secrets, and without what would lead git to another repository. For clones, too.
 Environment git_environment();
 
-/// What git prints, as text. It gets 12 seconds and no input. Fails with "git command failed" when git does.
+/// What git prints, as text. It gets 12 seconds and no input. When git fails, the error is what it says.
 Result<std::string> run_git(const std::string& folder, const std::vector<std::string>& arguments,
                             const CancelToken& cancel);
 
@@ -26,6 +26,13 @@ struct CappedGitOutput {
 /// The same for what may grow large: git is ended when it has printed `limit` bytes.
 Result<CappedGitOutput> run_git_capped(const std::string& folder, const std::vector<std::string>& arguments,
                                        size_t limit, const CancelToken& cancel);
+/// The bytes themselves; fails when there are more than `limit`.
+Result<std::string> run_git_for_bytes(const std::string& folder, const std::vector<std::string>& arguments,
+                                      size_t limit, const CancelToken& cancel);
+/// For what changes a repository: it gets two minutes, and a gentle end, so that git takes away what is half
+/// made.
+Result<> change_with_git(const std::string& folder, const std::vector<std::string>& arguments,
+                         const CancelToken& cancel);
 /// The records of what git prints with -z, without one that was cut off.
 std::vector<std::string> split_nul_records(const CappedGitOutput& output);
 

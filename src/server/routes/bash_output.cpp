@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "harness/session/entry_json.h"
 #include "harness/session/reader.h"
 #include "http/query.h"
 #include "os/file.h"
@@ -39,10 +40,8 @@ bool is_output_name(std::string_view name) {
 Result<bool> names_output(const std::string& session_file, const std::string& output) {
   auto reader = TRY(SessionReader::open(session_file));
   while (const Json* entry = TRY(reader.next("fullOutputPath"))) {
-    const Json* message =
-        string_member(*entry, "type") == "message" ? find_member(*entry, "message") : nullptr;
-    if (!message || string_member(*message, "role") != "bashExecution") continue;
-    const auto path = string_member(*message, "fullOutputPath");
+    const Json* message = entry_message(*entry, "bashExecution");
+    const auto path = message ? string_member(*message, "fullOutputPath") : std::nullopt;
     if (path && same_path(std::string(*path), output)) return true;
   }
   return false;

@@ -69,11 +69,9 @@ std::string first_words(std::string_view text) {
 }
 
 /// The session's own model, else the default one. Null when there is no key for it.
-std::shared_ptr<const ModelDef> find_title_model(const AgentPaths& paths, const SessionView& view) {
-  const auto branch = view.branch_model({});
-  const auto wanted = branch && branch->model
-                          ? std::optional(ModelChoice{branch->model->provider, branch->model->model_id})
-                          : default_model(paths);
+std::shared_ptr<const ModelDef> find_title_model(const AgentPaths& paths,
+                                                 const std::optional<ShownModel>& own) {
+  const auto wanted = own ? std::optional(ModelChoice{own->provider, own->model_id}) : default_model(paths);
   if (!wanted || !model_api_key(paths, wanted->provider, wanted->id)) return nullptr;
   return resolve_model_reference(paths, wanted->provider, wanted->id);
 }
@@ -145,6 +143,7 @@ class Deletion {
     if (!removed && removed.error().kind != ErrorKind::not_found)
       return fail(removed.error().kind, "delete {}: {}", to_utf8(path), removed.error().message);
     state_.session_index.remove(path);
+    state_.recent_views.forget(path);
     return {};
   }
 
@@ -216,12 +215,17 @@ http::Response rename_session(AppState& state, http::Request& request) {
 
 http::Response name_session(AppState& state, http::Request& request) {
   const std::string path = TRY_OR_ANSWER(requested_session(state, request));
-  const auto view = SessionView::read(path);
-  const auto entries = view ? read_session_entries(path) : std::unexpected(view.error());
+  std::string first_message;
+  std::optional<ShownModel> own_model;
+  if (const auto view = state.recent_views.look_at(path)) {
+    first_message = (*view)->summary().first_message.value_or("");
+    if (auto branch = (*view)->branch_model({})) own_model = std::move(branch->model);
+  }
+  const auto entries = read_session_entries(path);
   if (!entries) return json_error_response(500, "could not read session");
 
-  SessionTitle title{.title = first_words(view->summary().first_message.value_or("")), .usage = {}};
-  const auto model = find_title_model(state.paths, *view);
+  SessionTitle title{.title = first_words(first_message), .usage = {}};
+  const auto model = find_title_model(state.paths, own_model);
   if (model) {
     auto found = ask_for_title(state.paths, *model, *entries, request.gone);
     if (!found && found.error().kind == ErrorKind::timed_out)
