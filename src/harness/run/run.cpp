@@ -54,7 +54,6 @@ class Run {
     harness_.notify(RunStartNotice{operation_.id()});
     TRY(begin());
     harness_.prepare_run(operation_.token());
-    if (operation_.token().cancelled()) return end({.end = RunEnd::aborted});
     const HarnessSettings settings = TRY(harness_.settings());
     if (settings.providers.empty()) return end(failed("no_provider", "No models/providers configured"));
     SessionContext context = TRY(session_.branch_context());
