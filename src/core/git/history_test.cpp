@@ -1,7 +1,9 @@
 #include "core/git/history.h"
 
 #include "base/text.h"
+#include "core/git/blob.h"
 #include "core/git/git_fixture.h"
+#include "core/git/status.h"
 
 namespace corvid {
 namespace {
@@ -81,6 +83,39 @@ TEST_F(GitHistoryTest, ShowsThePatchOfOneFile) {
     options.id = other;
     EXPECT_EQ(patch(), "(none)") << other;
   }
+}
+
+TEST_F(GitHistoryTest, RunsNoProgramThatARepositoryNames) {
+  const std::string program = folder / "program", ran = folder / "ran";
+  const std::string script = "#!/bin/sh\necho \"$0 $*\" >> '" + ran + "'\nexit 1\n";
+  write(".gitattributes", "* diff=mine\n");
+  write("file", "one\n");
+  commit();
+  const std::string old = id("HEAD:file");
+  write("file", "two\n");
+  commit();
+  write("file", "three\n");
+  for (const std::string& place : {program, root + "/.git/hooks/post-index-change"})
+    ASSERT_TRUE(write_file(place, script, 0755));
+  // The old text is missing, and a remote place is said to have it.
+  ASSERT_TRUE(remove_file(fmt::format("{}/.git/objects/{}/{}", root, old.substr(0, 2), old.substr(2))));
+  for (const char* key : {"core.fsmonitor", "core.sshCommand", "diff.external", "diff.mine.command",
+                          "diff.mine.textconv", "core.pager", "gpg.program"})
+    git({"config", key, program});
+  git({"config", "remote.origin.url", "ssh://host/place"});
+  git({"config", "remote.origin.promisor", "true"});
+  git({"config", "extensions.partialClone", "origin"});
+  git({"config", "core.repositoryFormatVersion", "1"});
+  ASSERT_FALSE(exists(ran));
+
+  const CancelToken& none = CancelToken::none();
+  EXPECT_EQ(git_status(root, LineTotals::counted, none).files.size(), 1);
+  EXPECT_EQ(git_file_diff({.folder = root, .file = root + "/file"}, none).kind, "text");
+  EXPECT_EQ(git_commit_history(root, 9, 0, none).size(), 2);
+  git_commit_details(root, id("HEAD"), none);
+  git_commit_diff({.folder = root, .id = id("HEAD"), .path = "file"}, none);
+  EXPECT_FALSE(read_git_blob(root, "file", "HEAD~1", none));
+  EXPECT_EQ(read_file(ran).value_or("nothing"), "nothing");
 }
 
 }  // namespace

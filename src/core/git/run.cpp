@@ -25,21 +25,43 @@ constexpr const char* misleading_variables[] = {
     "GIT_WORK_TREE",
 };
 
-constexpr const char* settings[] = {
-    "core.fsmonitor=false",  // a repository may name any program there
-    "log.showSignature=false", "log.showRoot=true", "diff.noprefix=false", "diff.mnemonicPrefix=false",
+// Whatever a person has set for reading git's output themselves.
+constexpr const char* usual_settings[] = {
+    "log.showSignature=false",
+    "log.showRoot=true",
+    "diff.noprefix=false",
+    "diff.mnemonicPrefix=false",
+    // Any program can be named here.
+    "core.fsmonitor=false",
 };
+// Looking writes nothing, and so nobody's hooks run.
+constexpr const char* settings_for_looking[] = {"core.hooksPath=/dev/null", "diff.autoRefreshIndex=false"};
 
-Result<ProcessOutput> run(const std::string& folder, const std::vector<std::string>& arguments,
+Result<ProcessOutput> run(const std::string& folder, std::vector<std::string> settings,
+                          Environment environment, const std::vector<std::string>& arguments,
                           const ProcessLimits& limits, const CancelToken& cancel) {
-  ProcessCommand command{.program = "git", .arguments = {"-C", folder}, .environment = git_environment()};
-  for (const char* setting : settings) command.arguments.insert(command.arguments.end(), {"-c", setting});
+  settings.insert(settings.end(), std::begin(usual_settings), std::end(usual_settings));
+  ProcessCommand command{
+      .program = "git", .arguments = {"-C", folder}, .environment = std::move(environment)};
+  for (std::string& setting : settings) {
+    command.arguments.emplace_back("-c");
+    command.arguments.push_back(std::move(setting));
+  }
   command.arguments.insert(command.arguments.end(), arguments.begin(), arguments.end());
   auto result = TRY(run_process(command, limits, cancel));
   if (result.exit_code == 0 || result.truncated) return result;
   const std::string errors = to_utf8(result.errors);
   const std::string_view reason = trim(errors);
   return fail("{}", reason.empty() ? "git command failed" : reason);
+}
+
+Result<ProcessOutput> look(const std::string& folder, const std::vector<std::string>& arguments, size_t limit,
+                           const CancelToken& cancel) {
+  Environment environment = git_environment();
+  // What a repository lacks would be fetched with any program that it names for that.
+  environment["GIT_NO_LAZY_FETCH"] = "1";
+  return run(folder, {std::begin(settings_for_looking), std::end(settings_for_looking)},
+             std::move(environment), arguments, {.timeout = 12s, .output = limit}, cancel);
 }
 
 }  // namespace
@@ -62,21 +84,21 @@ Result<std::string> run_git(const std::string& folder, const std::vector<std::st
 
 Result<CappedGitOutput> run_git_capped(const std::string& folder, const std::vector<std::string>& arguments,
                                        size_t limit, const CancelToken& cancel) {
-  auto result = TRY(run(folder, arguments, {.timeout = 12s, .output = limit}, cancel));
+  auto result = TRY(look(folder, arguments, limit, cancel));
   const bool is_text = is_utf8(result.output);
   return CappedGitOutput{is_text ? std::move(result.output) : to_utf8(result.output), result.truncated};
 }
 
 Result<std::string> run_git_for_bytes(const std::string& folder, const std::vector<std::string>& arguments,
                                       size_t limit, const CancelToken& cancel) {
-  auto result = TRY(run(folder, arguments, {.timeout = 12s, .output = limit}, cancel));
+  auto result = TRY(look(folder, arguments, limit, cancel));
   if (result.truncated) return fail(ErrorKind::too_large, "more than {} bytes", limit);
   return std::move(result.output);
 }
 
 Result<> change_with_git(const std::string& folder, const std::vector<std::string>& arguments,
                          const CancelToken& cancel) {
-  TRY(run(folder, arguments, {.timeout = 120s, .grace = 5s}, cancel));
+  TRY(run(folder, {}, git_environment(), arguments, {.timeout = 120s, .grace = 5s}, cancel));
   return {};
 }
 
