@@ -191,8 +191,9 @@ test('Escape stops the agent only where it means nothing else', async (t) => {
   await page.getByRole('alertdialog').waitFor();
   await page.keyboard.press('Escape');
   await page.getByRole('alertdialog').waitFor({ state: 'detached' });
-  assert.equal(stops, 0);
   await page.keyboard.press('Escape');
+  assert.equal(stops, 0, 'The list of sessions has the keyboard');
+  await message.press('Escape');
   await see('Stopped.');
   assert.equal(stops, 1);
 

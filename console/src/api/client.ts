@@ -1,5 +1,6 @@
 // Every request to the server, with its answer's type.
 import { t } from '../stores/preferences.svelte';
+import { reach } from './reach.svelte';
 import type {
   Backend,
   ConnectionTest,
@@ -55,8 +56,10 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
     method,
     ...(body === undefined ? {} : { headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }),
   }).catch(() => {
+    reach.isLost = true;
     throw new Error(t('unreachable'));
   });
+  reach.isLost = false;
   const text = await response.text();
   let answer: unknown;
   try {
@@ -96,6 +99,7 @@ export const api = {
     request<NewSession>('POST', '/api/agent/new', { ...body, type: 'ensure_session' }),
   backend: (id: string) =>
     request<{ backend: Backend }>('GET', `${agent(id)}?systemPrompt=0`).then((answer) => answer.backend),
+  renewLease: (id: string) => request<unknown>('POST', `${agent(id)}/lease`),
   command: <T>(id: string, command: { type: string; [key: string]: unknown }) =>
     request<{ data: T }>('POST', agent(id), command).then((answer) => answer.data),
 

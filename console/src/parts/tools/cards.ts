@@ -25,8 +25,10 @@ export interface ToolCard {
   sum?: (call: Call) => string;
   /** What ends well stays folded otherwise. */
   opens?: 'always' | 'until the agent goes on';
+  /** The body of an open card says in full what the head does. */
+  repeatsSubject?: boolean;
   /** What an open card shows; when left out, all that was given, and the output. */
-  Body?: Component<{ call: Call }>;
+  Body?: Component<{ call: Call; subject: string }>;
 }
 
 const path = (given: Call['given']) => text(given.path);
@@ -37,6 +39,7 @@ export const cards: Record<string, ToolCard> = {
     name: ['Command', '命令', '指令'],
     subject: ({ command }) => text(command),
     opens: 'until the agent goes on',
+    repeatsSubject: true,
     Body: Command,
   },
   read: { name: ['Read', '读取', '讀取'], subject: path, sum: lines },
