@@ -6,14 +6,31 @@ export interface Section {
   /** Its last part of the address. */
   id: string;
   name: TextKey;
+  /** The names of the settings in it, for those who look for one of them. */
+  holds: readonly TextKey[];
   load: () => Promise<{ default: Component }>;
 }
 
 export const sections: readonly Section[] = [
-  { id: 'appearance', name: 'appearance', load: () => import('./Appearance.svelte') },
-  { id: 'models', name: 'models', load: () => import('./Models.svelte') },
-  { id: 'agent', name: 'agentSettings', load: () => import('./Agent.svelte') },
-  { id: 'project', name: 'projectSettings', load: () => import('./Project.svelte') },
+  {
+    id: 'appearance',
+    name: 'appearance',
+    holds: ['language', 'theme', 'password'],
+    load: () => import('./Appearance.svelte'),
+  },
+  {
+    id: 'models',
+    name: 'models',
+    holds: ['defaultModel', 'defaultLevel', 'keys', 'ownServers', 'offeredModels', 'proxy'],
+    load: () => import('./Models.svelte'),
+  },
+  {
+    id: 'agent',
+    name: 'agentSettings',
+    holds: ['tools', 'queueModes', 'notices', 'engine'],
+    load: () => import('./Agent.svelte'),
+  },
+  { id: 'project', name: 'projectSettings', holds: ['trust'], load: () => import('./Project.svelte') },
 ];
 
 export const sectionPath = (id: string) => `/settings/${id}`;
