@@ -235,7 +235,10 @@ export class Conversation {
         if (this.place !== null) this.follow();
         break;
       case 'message_start':
-        if (event.message.role === 'assistant') this.show(event.message, true);
+        if (event.message.role !== 'assistant') break;
+        // The turn before is over, with all that its tools have done.
+        if (Object.keys(this.transcript.last?.runs ?? {}).length > 0) sessions.tellNews(this.id);
+        this.show(event.message, true);
         break;
       case 'message_end':
         this.finish({ ...event.message, transcriptNotices: event.transcriptNotices });

@@ -4,7 +4,7 @@ import { Newest } from '../api/newest';
 import type { SessionInfo, SessionMarks } from '../api/types';
 import { router } from '../router.svelte';
 import { openFolder } from './folder.svelte';
-import { keep } from './preferences.svelte';
+import { keep, t } from './preferences.svelte';
 
 const isSeen = (id: string) => router.session === id && document.visibilityState === 'visible';
 
@@ -89,10 +89,7 @@ class SessionStore {
   private takeRunning(running: ReadonlySet<string>): void {
     const done = [...this.running].filter((id) => !running.has(id));
     this.running = running;
-    for (const id of done) {
-      const session = this.find(id);
-      if (session) openFolder(session.cwd).news++;
-    }
+    for (const id of done) this.tellNews(id);
     this.keepEnded([...this.ended, ...done].filter((id) => !running.has(id) && !isSeen(id)));
   }
 
@@ -100,6 +97,12 @@ class SessionStore {
     if (ids.length === this.ended.size && ids.every((id) => this.ended.has(id))) return;
     this.ended = new Set(ids);
     keep('corvid-ended', JSON.stringify([...this.ended]));
+  }
+
+  /** The agent may have changed files. */
+  tellNews(id: string): void {
+    const session = this.find(id);
+    if (session) openFolder(session.cwd).news++;
   }
 
   /** Someone looks at it now. */
@@ -155,6 +158,6 @@ class SessionStore {
 
 export const sessions = new SessionStore();
 
-/** Empty when nothing was said yet, which the server tells in English. */
+/** What to call it. The server tells in English when nothing was said yet. */
 export const sessionTitle = ({ name, firstMessage }: SessionInfo) =>
-  name || (firstMessage === '(no messages)' ? '' : firstMessage.slice(0, 200));
+  name || (firstMessage === '(no messages)' ? '' : firstMessage.slice(0, 200)) || t('untitled');

@@ -2,11 +2,11 @@
 import type { Component } from 'svelte';
 import type { IconName } from '../parts/Icon.svelte';
 import type { Folder } from '../stores/folder.svelte';
-import type { TextKey } from '../texts';
+import type { Text, TextKey } from '../texts';
 
 export interface PaneView {
   id: string;
-  name: TextKey;
+  name: TextKey | Text;
   icon: IconName;
   key: string;
   /** The pane shows one view at a time, and the drawer below it another. */

@@ -1,6 +1,6 @@
 // Where the box looks: a row for each kind of thing that one can go to by typing its name.
 import { api } from '../../api/client';
-import { available } from '../../commands.svelte';
+import { available, shownKey } from '../../commands.svelte';
 import { fit } from '../../match';
 import type { IconName } from '../../parts/Icon.svelte';
 import { router, sessionPath } from '../../router.svelte';
@@ -9,7 +9,7 @@ import { lastPart, openFile, type Folder } from '../../stores/folder.svelte';
 import { day, t } from '../../stores/preferences.svelte';
 import { sessions, sessionTitle } from '../../stores/sessions.svelte';
 import type { SessionInfo } from '../../api/types';
-import { sectionPath, sections } from '../settings/sections';
+import { sectionPath, sections, settingPath } from '../settings/sections';
 
 export interface Found {
   id: string;
@@ -30,7 +30,7 @@ function findSessions(typed: string): Found[] {
   return sessions.list.map((session, index) => ({
     id: `session ${session.id}`,
     icon: 'talk',
-    title: sessionTitle(session) || t('untitled'),
+    title: sessionTitle(session),
     hint: placeOf(session),
     // Of the same fit, the newest comes first.
     points: fit(sessionTitle(session), typed) && fit(sessionTitle(session), typed) + 1 / (20 + index),
@@ -39,11 +39,12 @@ function findSessions(typed: string): Found[] {
 }
 
 function findCommands(typed: string): Found[] {
-  return available().map((command) => ({
+  const others = available().filter(({ name }) => name !== 'box');
+  return others.map((command) => ({
     id: `command ${t(command.name)}`,
     icon: 'command',
     title: t(command.name),
-    hint: command.key,
+    hint: shownKey(command),
     points: fit(t(command.name), typed),
     act: command.run,
   }));
@@ -52,12 +53,12 @@ function findCommands(typed: string): Found[] {
 function findSettings(typed: string): Found[] {
   return sections.flatMap(({ id, name, holds }) =>
     [name, ...holds].map((setting) => ({
-      id: `setting ${id} ${setting}`,
+      id: `setting ${id} ${t(setting)}`,
       icon: 'settings' as const,
       title: t(setting),
       hint: setting === name ? t('settings') : t(name),
       points: fit(t(setting), typed),
-      act: () => router.go(sectionPath(id) + (setting === name ? '' : `#${setting}`)),
+      act: () => router.go(setting === name ? sectionPath(id) : settingPath(id, setting)),
     })),
   );
 }
@@ -92,7 +93,7 @@ export async function findWords(typed: string): Promise<{ found: Found[]; isCut:
     .map(({ session, entryId, before, match, after }) => ({
       id: `words ${session.id}`,
       icon: 'talk' as const,
-      title: sessionTitle(session) || t('untitled'),
+      title: sessionTitle(session),
       hint: placeOf(session),
       said: { before: before + gap(before, match), match, after: gap(match, after) + after },
       points: 1,
