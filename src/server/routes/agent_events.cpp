@@ -1,8 +1,7 @@
 // The events of an agent session as a server-sent event stream, for clients without a stream socket.
 #include "base/log.h"
-#include "core/agent/registry.h"
+#include "core/agent/live_sessions.h"
 #include "http/query.h"
-#include "server/agent_commands.h"
 #include "server/routes/agent.h"
 #include "server/stream/agent_source.h"
 
@@ -26,7 +25,7 @@ class AgentEventWriter {
                    std::shared_ptr<const EventStreams::Entry> entry)
       : server_stops_(state.event_streams.ending()),
         entry_(std::move(entry)),
-        events_(state.agents->events(session_id)),
+        events_(state.sessions->events(session_id)),
         subscription_(events_->subscribe()),
         first_event_(connected_event(state, session_id)) {}
 
@@ -93,8 +92,8 @@ http::Response open_agent_events(AppState& state, http::Request& request) {
   };
   const auto id = find_session_id(state, name);
   if (!id) return answer_startup_error(name, id.error().message, register_stream());
-  if (const auto woken = wake_agent(state, *id); !woken) {
-    if (session_backend_kind(state, *id) == AgentBackendKind::quick)
+  if (const auto woken = state.sessions->wake(*id); !woken) {
+    if (state.sessions->backend_kind(*id) == AgentBackendKind::quick)
       return internal_error_response(woken.error());
     return answer_startup_error(name, woken.error().message, register_stream());
   }
