@@ -149,8 +149,7 @@ Result<Json> RpcSession::ask(Json command, std::string question) {
   if (!reply) return fail("nimbo RPC stdin is closed");
   const auto written = write_line(command);
   if (!written && replies_.withdraw(id, *reply)) return std::unexpected(written.error());
-  if (auto answer = replies_.wait(id, *reply, patience_, CancelToken::none()))
-    return *std::move(answer);
+  if (auto answer = replies_.wait(id, *reply, patience_, CancelToken::none())) return *std::move(answer);
   // It doesn't hear us any more, and never will.
   if (written && child_->taken_input() < *written) give_up();
   return fail(ErrorKind::timed_out, "nimbo RPC command timed out");
