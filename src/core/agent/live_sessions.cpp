@@ -136,11 +136,13 @@ Result<> LiveSessions::add(Lock& lock, const SessionPlace& place, const SessionC
   add_allowed_root(workspace_roots_, place.cwd);
   Worker worker =
       for_engine ? engines_.make(*this, place, choices)
-                 : std::make_shared<AgentSession>(
-                       place,
-                       BackendSurroundings{
-                           .paths = paths_, .workspace_roots = workspace_roots_, .events = events(place.id)},
-                       choices);
+                 : std::make_shared<AgentSession>(place,
+                                                  BackendSurroundings{.paths = paths_,
+                                                                      .workspace_roots = workspace_roots_,
+                                                                      .tool_sources = tool_sources_,
+                                                                      .events = events(place.id),
+                                                                      .options = choices.options},
+                                                  choices);
   lock.lock();
   Result<> room;
   if (!is_there) room = fail(ErrorKind::not_found, "Session not found");
@@ -227,6 +229,9 @@ std::vector<std::string> LiveSessions::remove_idle(std::chrono::nanoseconds limi
     entry->changes = true;
     leaving.push_back(entry);
   }
+  lock.unlock();
+  for (const SharedEntry& entry : leaving) entry->worker->stop();  // all at the same time
+  lock.lock();
   for (const SharedEntry& entry : leaving) close(lock, entry);
   return removed;
 }

@@ -32,7 +32,8 @@ class LiveSessions {
   ~LiveSessions();
 
   const AgentPaths& paths() const { return paths_; }
-  AllowedRoots& workspace_roots() const { return workspace_roots_; }
+  /// Where the agents' tools come from: whoever adds to them does it before the first agent starts.
+  ToolSources& tool_sources() { return tool_sources_; }
 
   /// For whoever uses a session, by its id or its file. As long as somebody holds the answer, the session is
   /// in use and isn't closed for being idle. Kind not_found: there is no such session.
@@ -98,6 +99,7 @@ class LiveSessions {
   const AgentPaths& paths_;
   AllowedRoots& workspace_roots_;
   const EngineWorkers engines_;
+  ToolSources tool_sources_;
   Guarded<std::map<std::string, std::weak_ptr<SessionEvents>>> events_;
   mutable std::mutex mutex_;  // of what follows
   std::condition_variable changed_;

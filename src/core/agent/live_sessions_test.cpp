@@ -30,7 +30,6 @@ class IdleEngine final : public SessionWorker {
     if (!std::exchange(awake_, true)) most_ = std::max<int>(most_, ++count_);
     return {};
   }
-  bool awake() const override { return true; }
   Result<Json> run_command(const Json&) override { return nullptr; }
   Json state(SystemPrompt) const override { return nullptr; }
   bool busy() const override { return false; }

@@ -48,7 +48,7 @@ Result<AgentSession::Backend> AgentSession::start(const std::optional<Model>& pr
   if (!model && choices_.provider && choices_.model_id)
     model =
         TRY(find_wanted_model(paths(), {{"provider", *choices_.provider}, {"modelId", *choices_.model_id}}));
-  const Backend backend = TRY(NativeBackend::start(place_, around_, model));
+  const Backend backend = TRY(NativeBackend::start(place_, around_, model, ending_));
   TRY(apply(choices_, *backend));
   choices_ = {};
   backend_.with([&](Backend& running) { running = backend; });

@@ -18,11 +18,14 @@ class AgentSession final : public SessionWorker {
   AgentBackendKind kind() const override { return AgentBackendKind::quick; }
   SessionPlace place() const override { return place_; }
   const AgentPaths& paths() const { return around_.paths; }
+  /// What an agent of this session would be told that had these tools.
+  std::string system_prompt(const std::vector<std::string>& tools) const {
+    return around_.tool_sources.system_prompt(around_.paths, place_.cwd, tools, around_.options.prompt);
+  }
   int64_t opened_at() const { return opened_at_; }  // milliseconds since 1970
 
   /// A start that failed leaves nothing, and the next call tries again.
   Result<> wake(const Json& command) override;
-  bool awake() const override { return running_backend() != nullptr; }
   Result<Json> run_command(const Json& command) override;
   /// Null when none has started.
   std::shared_ptr<NativeBackend> running_backend() const;

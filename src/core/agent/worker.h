@@ -17,6 +17,7 @@ struct SessionChoices {
   std::optional<std::string> model_id = {};
   std::optional<std::string> thinking_level = {};
   std::optional<std::vector<std::string>> tool_names = {};
+  AgentSessionOptions options = {};  // for our own agent only
 };
 
 enum class SystemPrompt : uint8_t { left_out, shown };
@@ -33,8 +34,6 @@ class SessionWorker {
   /// Has it begin its work unless it has; those who ask at the same time wait for one start. `command` is
   /// what it is woken for. Kind cancelled: it was ended meanwhile, and hasn't taken anything.
   virtual Result<> wake(const Json& command) = 0;
-  /// It has begun, or is about to.
-  virtual bool awake() const = 0;
   /// Wakes it, does what the command's `type` says, and answers its data.
   virtual Result<Json> run_command(const Json& command) = 0;
 

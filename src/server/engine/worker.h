@@ -34,7 +34,6 @@ class EngineWorker final : public SessionWorker {
 
   /// An engine starts once. When that fails, all who wait for it hear why, and the worker is over.
   Result<> wake(const Json& command) override;
-  bool awake() const override { return true; }
   Result<Json> run_command(const Json& command) override;
 
   Json state(SystemPrompt) const override { return session_.state(); }

@@ -48,10 +48,10 @@ constexpr FieldList ForkBody::fields = fork_body_fields;
 
 // Names.
 
-/// Whoever has begun to work on the session. Null when nobody has: then its file tells all.
+/// Whoever works on the session. Null when nobody does, or can: then its file tells all.
 LiveSessions::Worker working_on(const AppState& state, const std::string& session) {
   auto worker = state.sessions->use(session);
-  return worker && worker->awake() && worker->wake({}) ? worker : nullptr;
+  return worker && worker->wake({}) ? worker : nullptr;
 }
 
 Result<> store_name(const AppState& state, const std::string& session, const std::string& name) {
