@@ -219,34 +219,38 @@ TEST(Engine, TakesTurnsWithTheNativeAgentWhilePromptsArrive) {
   const std::string session = new_session(program, workshop, "rpc"), url = "/api/agent/" + session;
   StreamClient pages[]{StreamClient(program), StreamClient(program), StreamClient(program)};
   for (StreamClient& page : pages) page.subscribe("agent:" + session);
-  size_t asked = 0;
+  std::atomic<size_t> asked = 0;
   {
     TaskGroup person;
     person.start("person", [&] {
       for (; !person.token().cancelled(); ++asked) {
-        const Answer answer = program.post(url, prompt(fmt::format("Question {}.", asked)));
+        const Answer answer = program.post(url, prompt(fmt::format("Question {}.", asked.load())));
         EXPECT_EQ(answer.status, 200) << answer.body;
         for (StreamClient& page : pages) page.event("prompt_done");
       }
     });
+    size_t asked_before = 0;
     for (int changes = 0; changes < 20;) {
       const Answer answer =
           program.post(url, {{"type", "set_backend"}, {"backend", changes % 2 ? "rpc" : "quick"}});
-      if (answer.status == 200)
-        ++changes;
-      else
+      if (answer.status != 200) {
         EXPECT_EQ(answer.status, 409) << answer.body;
+        continue;
+      }
+      ++changes;
+      while (asked == asked_before) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      asked_before = asked;
     }
   }
-  EXPECT_GT(asked, 0);
   std::vector<std::string> questions, expected;
   for (size_t i = 0; i < asked; ++i) expected.push_back(fmt::format("Question {}.", i));
   const Json state = program.post(url, {{"type", "get_state"}}).json();
   LineSplitter lines([&](std::string_view line) {
     const Json entry = parse_json(line).value();
     const Json& message = member_or_null(entry, "message");
-    if (string_member(message, "role") == "user")
-      questions.emplace_back(message.at("content").at(0).at("text").as_string());
+    if (string_member(message, "role") != "user") return;
+    const Json& content = message.at("content");  // the engine writes mere texts
+    questions.emplace_back((content.is_string() ? content : content.at(0).at("text")).as_string());
   });
   lines.add(read_file(std::string(state.at("data").at("sessionFile").as_string())).value());
   EXPECT_EQ(questions, expected);
