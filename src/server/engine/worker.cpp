@@ -68,6 +68,7 @@ Result<> EngineWorker::wake(const Json& /*command*/) {
       started_ = fail_cancelled();
     else if (!*started_)
       session_.stop();
+    ready_ = started_->has_value();
   }
   return *started_;
 }

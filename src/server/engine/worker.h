@@ -2,6 +2,7 @@
 // session.
 #pragma once
 
+#include <atomic>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -37,7 +38,9 @@ class EngineWorker final : public SessionWorker {
   Result<Json> run_command(const Json& command) override;
 
   Json state(SystemPrompt) const override { return session_.state(); }
-  void refresh_state() override { session_.refresh_context_usage(); }
+  void refresh_state() override {
+    if (ready_) session_.refresh_context_usage();
+  }
   bool busy() const override { return session_.busy(); }
   bool has_waiting_messages() const override { return session_.has_waiting_messages(); }
   std::map<std::string, Json> questions() const override { return session_.questions(); }
@@ -54,6 +57,7 @@ class EngineWorker final : public SessionWorker {
   const SessionChoices choices_;
   std::mutex starting_;
   std::optional<Result<>> started_;
+  std::atomic<bool> ready_ = false;  // it answers
   RpcSession session_;
 };
 
