@@ -2,16 +2,14 @@
 
 #include <gtest/gtest.h>
 
-#include "core/agent/registry.h"
-#include "server/engine/pool.h"
+#include "core/agent/live_sessions.h"
 
 namespace corvid::server {
 namespace {
 
 struct AppTest : testing::Test {
   AppTest() {
-    state.agents = std::make_unique<AgentSessionRegistry>(state.paths, state.workspace_roots);
-    state.engines = std::make_unique<RpcPool>(state.paths, *state.agents, RpcPoolOptions());
+    state.sessions = std::make_unique<LiveSessions>(state.paths, state.workspace_roots, EngineWorkers());
   }
   http::Response ask(std::string method, std::string path, http::Headers headers = {}) {
     http::Request request{

@@ -24,12 +24,11 @@
 #include "server/web_assets.h"
 
 namespace corvid {
-class AgentSessionRegistry;  // core/agent/registry.h
+class LiveSessions;  // core/agent/live_sessions.h
 }
 
 namespace corvid::server {
 
-class RpcPool;    // server/engine/pool.h
 class StreamHub;  // server/stream/hub.h
 
 /// Worktrees come and go one after the other, even when the page that asked has gone.
@@ -60,10 +59,9 @@ struct AppState {
   ModelLists model_lists;
   ExternalCatalog external_catalog;
   int64_t started_at_ms = 0;
-  std::chrono::milliseconds idle_timeout{0};     // 0: idle sessions stay open
-  std::atomic<uint16_t> port = 0;                // the listening socket's, once it is bound
-  std::unique_ptr<AgentSessionRegistry> agents;  // the sessions that this program works on
-  std::unique_ptr<RpcPool> engines;              // and those of the external engine
+  std::chrono::milliseconds idle_timeout{0};  // 0: idle sessions stay open
+  std::atomic<uint16_t> port = 0;             // the listening socket's, once it is bound
+  std::unique_ptr<LiveSessions> sessions;     // those that somebody works on
   std::unique_ptr<StreamHub> streams;
   EventStreams event_streams;
   WorktreeChanges worktree_changes;
