@@ -99,6 +99,11 @@ class ToolCallBatch {
     const ToolCall& call = slots_[slot].call;
     const SharedTool* tool = find_tool(tools_, call.name);
     if (!tool) return failure(fmt::format("Tool {} not found", call.name));
+    if (!call.arguments.whole())
+      return failure(
+          fmt::format("Tool call {} was not executed: its arguments break off or aren't valid JSON. "
+                      "Re-issue the tool call with complete arguments.",
+                      call.name));
     auto arguments = (*tool)->prepare_arguments(call.arguments);
     if (!arguments) return failure(arguments.error().text());
     auto checked = validate_tool_arguments((*tool)->definition(), *arguments);

@@ -137,11 +137,17 @@ TEST(ToolCalls, WhateverGoesWrongIsTheCallsOwnAnswer) {
   bad_arguments.arguments = ToolArguments(Json(3));
   ToolCall unfit_arguments = call("fails");
   unfit_arguments.arguments = ToolArguments(JsonObject{{"count", "many"}});
+  ToolCall cut_arguments = call("fails");
+  cut_arguments.arguments = ToolArguments::finished(R"({"count": 1)");
   const std::vector<std::pair<ToolCall, std::string>> cases{
       {{.id = "  ", .name = "read"},
        "Tool call for read was rejected: provider returned an empty tool-call id"},
       {{.id = "1"}, "Tool call was rejected: provider returned an empty tool name"},
       {call("other"), "Tool other not found"},
+      {cut_arguments,
+       "Tool call fails was not executed: its arguments break off or aren't valid JSON. Re-issue the tool "
+       "call "
+       "with complete arguments."},
       {bad_arguments, "validation error: not an object"},
       {unfit_arguments,
        "schema error: Validation failed for tool \"fails\":\n  - count: \"many\" is not of type "

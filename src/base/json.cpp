@@ -138,6 +138,12 @@ std::string describe(const boost::json::error_code& code, std::string_view text,
   return describe_json_fault(text, offset);
 }
 
+/// Where the text stops being sound. The parser takes a character's bytes together, so that behind a bad one
+/// it may have passed the end of a string.
+size_t fault_offset(std::string_view text, size_t used) {
+  return std::min(used, valid_utf8_length(text.substr(0, used)));
+}
+
 std::unexpected<Error> fail_at(std::string_view text, size_t offset, std::string_view message) {
   // The fault itself counts as read.
   return fail(ErrorKind::invalid, "{} at {}", message, describe_position(text, offset + 1));
@@ -258,11 +264,12 @@ Result<Json> parse_json(std::string_view text, const JsonReadOptions& options) {
   if (!parser.handler().refused_key().empty())
     return fail_at(text, used, fmt::format("duplicate field `{}`", parser.handler().refused_key()));
   if (code) {
-    const std::string fault = describe(code, text, used);
+    const size_t offset = fault_offset(text, used);
+    const std::string fault = describe(code, text, offset);
     if (fault == "invalid escape")
       if (const std::string whole = replace_half_characters(std::string(text)); whole != text)
         return parse_json(whole, options);
-    return fail_at(text, used, fault);
+    return fail_at(text, offset, fault);
   }
   if (used < text.size()) return fail_at(text, used, "trailing characters");
   Json value = parser.handler().release();

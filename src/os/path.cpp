@@ -130,7 +130,13 @@ Result<std::string> canonical_path(const std::string& path) {
 }
 
 bool path_is_within(std::string_view path, std::string_view root) {
-  return path.starts_with(root) && (path.size() == root.size() || path[root.size()] == '/');
+  return path == root || path_below(path, root);
+}
+
+std::optional<std::string_view> path_below(std::string_view path, std::string_view folder) {
+  if (!skip_prefix(path, folder)) return std::nullopt;
+  if (!folder.ends_with('/') && !skip_prefix(path, "/")) return std::nullopt;
+  return path.empty() ? std::nullopt : std::optional(path);
 }
 
 bool same_path(const std::string& a, const std::string& b) {
