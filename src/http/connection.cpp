@@ -109,6 +109,14 @@ void Connection::close() {
   gone_.cancel();
 }
 
+// An exception costs this connection only.
+void Connection::attempt(const std::function<void()>& step) {
+  const auto failure = catch_exception(step);
+  if (!failure) return;
+  log_error(log_target, "Closed a connection after an exception", {{"error", *failure}});
+  close();
+}
+
 void Connection::set_deadline(Clock::duration time) {
   deadline_ = Clock::now() + time;
   thread_.watch(deadline_);
@@ -129,14 +137,11 @@ void Connection::receive() {
   if (receiving_ || input_ended_ || state_ == State::closed) return;
   if (state_ == State::answering && (is_websocket_ ? duplex_->full() : input_.size() >= input_limit)) return;
   receiving_ = true;
-  socket_.async_read_some(
-      asio::buffer(landing_), [self = shared_from_this()](const Error& error, size_t size) {
-        self->receiving_ = false;
-        const auto failure = catch_exception([&] { self->received(error, size); });
-        if (!failure) return;
-        log_error(log_target, "Closed a connection after an exception", {{"error", *failure}});
-        self->close();
-      });
+  socket_.async_read_some(asio::buffer(landing_),
+                          [self = shared_from_this()](const Error& error, size_t size) {
+                            self->receiving_ = false;
+                            self->attempt([&] { self->received(error, size); });
+                          });
 }
 
 void Connection::received(const Error& error, size_t size) {
@@ -240,11 +245,14 @@ void Connection::begin_answer() {
 void Connection::handle() {
   begin_answer();
   if (core_.options.immediate && core_.options.immediate(request_)) return answer(call_handler());
-  run_on_pool("http handler", [this] {
-    asio::post(thread_.context(), [self = shared_from_this(), response = call_handler()]() mutable {
-      self->answer(std::move(response));
+  const auto failure = catch_exception([&] {
+    run_on_pool("http handler", [this] {
+      asio::post(thread_.context(), [self = shared_from_this(), response = call_handler()]() mutable {
+        self->attempt([&] { self->answer(std::move(response)); });
+      });
     });
   });
+  if (failure) answer(error_answer(*failure));  // the system has no thread left
 }
 
 Response Connection::call_handler() {
@@ -336,14 +344,17 @@ void Connection::start_websocket() {
 
 // Gives the handler a thread on which it may read and write until it is done.
 void Connection::run_duplex(std::function<void(Duplex&)> work) {
-  duplex_ = std::make_shared<Duplex>(
-      [this] { asio::post(thread_.context(), [self = shared_from_this()] { self->woken(); }); });
-  run_on_pool("http stream", [duplex = duplex_, work = std::move(work)]() mutable {
-    const auto failure = catch_exception([&] { work(*duplex); });
-    work = nullptr;  // it may use the request, which goes with the end of the answer
-    if (!failure) return duplex->finish();
-    log_error(log_target, "An answer ended by an exception", {{"error", *failure}});
-    duplex->abort();
+  duplex_ = std::make_shared<Duplex>([this] {
+    asio::post(thread_.context(), [self = shared_from_this()] { self->attempt([&] { self->woken(); }); });
+  });
+  attempt([&] {
+    run_on_pool("http stream", [duplex = duplex_, work = std::move(work)]() mutable {
+      const auto failure = catch_exception([&] { work(*duplex); });
+      work = nullptr;  // it may use the request, which goes with the end of the answer
+      if (!failure) return duplex->finish();
+      log_error(log_target, "An answer ended by an exception", {{"error", *failure}});
+      duplex->abort();
+    });
   });
 }
 
@@ -433,7 +444,7 @@ bool Connection::send_later() {
   sending_ = true;
   asio::post(thread_.context(), [self = shared_from_this()] {
     self->sending_ = false;
-    self->send();
+    self->attempt([&] { self->send(); });
   });
   return false;
 }
@@ -447,7 +458,7 @@ bool Connection::send_after(const Error& error) {
   sending_ = true;
   socket_.async_wait(socket_.wait_write, [self = shared_from_this()](const Error&) {
     self->sending_ = false;
-    self->send();
+    self->attempt([&] { self->send(); });
   });
   return false;
 }

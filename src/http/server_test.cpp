@@ -188,6 +188,19 @@ TEST(Server, AnswersWhatAHandlerThrowsAndNeverForgesFields) {
   EXPECT_THAT(client.read_answer(), StartsWith("HTTP/1.1 500 "));
 }
 
+TEST(Server, ServesOnAfterAnyException) {
+  set_log_filter("off");
+  const auto server = serve(echo, {.immediate = [](const Request& request) -> bool {
+                              if (request.path == "/throw") throw std::runtime_error("no thread left");
+                              return false;
+                            }});
+  for (int connection = 0; connection < 8; ++connection) {
+    RawClient client(server->port());
+    client.send("GET /a HTTP/1.1\r\n\r\nGET /throw HTTP/1.1\r\n\r\n");
+    EXPECT_THAT(client.read_to_end(), EndsWith("GET /a? "));
+  }
+}
+
 TEST(Server, DrainsWhileStreamsSayGoodbyeAndThenStops) {
   constexpr int streams = 100;
   const CancelToken goodbye;

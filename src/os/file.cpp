@@ -92,6 +92,12 @@ ssize_t read_more(const Descriptor& file, std::string& content) {
   return count;
 }
 
+// Whoever may read the files may enter.
+constexpr unsigned folder_mode(unsigned file_mode) {
+  return file_mode | (file_mode & 0444) >> 2;
+}
+static_assert(folder_mode(secret_mode) == secret_folder_mode);
+
 // For a folder that takes no new files, and for a file that is a mount point.
 Result<> overwrite_file(const std::string& path, std::string_view content) {
   const OpenFile file = TRY(open_regular(path, O_WRONLY | O_TRUNC));
@@ -149,13 +155,13 @@ Result<> create_folder(const std::string& path, unsigned mode) {
   return {};
 }
 
-Result<> create_folders(const std::string& path) {
-  auto result = create_folder(path);
+Result<> create_folders(const std::string& path, unsigned mode) {
+  auto result = create_folder(path, mode);
   if (result) return result;
   if (const std::string parent = parent_path(path);
       result.error().kind == ErrorKind::not_found && parent != path) {
-    TRY(create_folders(parent));
-    result = create_folder(path);
+    TRY(create_folders(parent, mode));
+    result = create_folder(path, mode);
   }
   if (!result && result.error().kind == ErrorKind::exists && is_folder(path)) return {};
   return result;
@@ -256,7 +262,7 @@ Result<> write_file(const std::string& path, std::string_view content, unsigned 
                     const CancelToken& cancel) {
   const std::string target = absolute_normalized_path(path);
   const std::string folder = parent_path(target);
-  TRY(create_folders(folder));
+  TRY(create_folders(folder, folder_mode(new_file_mode)));
   const auto old = TRY(file_to_replace(target));
   // The name is cut because the system allows 255 bytes.
   const std::string temporary =
@@ -274,7 +280,7 @@ Result<> write_file(const std::string& path, std::string_view content, unsigned 
 }
 
 Result<> append_file(const std::string& path, std::string_view bytes, unsigned new_file_mode) {
-  TRY(create_folders(parent_path(path)));
+  TRY(create_folders(parent_path(path), folder_mode(new_file_mode)));
   const OpenFile file = TRY(open_regular(path, O_WRONLY | O_APPEND | O_CREAT, new_file_mode));
   return write_all(file.descriptor, bytes);
 }

@@ -42,7 +42,7 @@ Result<std::vector<FolderEntry>> list_folder(Descriptor folder);
 /// Makes one folder, which must not exist yet.
 Result<> create_folder(const std::string& path, unsigned mode = 0777);
 /// Makes a folder and those above it; one that is there already is fine.
-Result<> create_folders(const std::string& path);
+Result<> create_folders(const std::string& path, unsigned mode = 0777);
 
 /// Moves a file or folder, within one file system. A file already there is replaced.
 Result<> rename_file(const std::string& from, const std::string& to);
@@ -81,9 +81,10 @@ Result<std::string> read_file(const std::string& path, size_t limit = usual_read
 Result<std::string> read_file(const OpenFile& file, size_t limit = usual_read_limit,
                               const CancelToken& cancel = CancelToken::none());
 
-/// Permissions of new files; the umask narrows the usual ones.
+/// Permissions of new files; the umask narrows the usual ones. Folders made on the way admit the same people.
 constexpr unsigned usual_mode = 0666;
 constexpr unsigned secret_mode = 0600;
+constexpr unsigned secret_folder_mode = 0700;
 
 /// Writes a file that must not exist yet, to the disk itself. A failure leaves a part of
 /// it only where the file system knows no files without a name.

@@ -7,6 +7,7 @@
 #include "http/server.h"
 #include "os/child_guard.h"
 #include "os/env_text.h"
+#include "os/error_output.h"
 #include "os/ip_address.h"
 #include "os/memory.h"
 #include "os/process.h"
@@ -141,6 +142,7 @@ int main(int argument_count, char** arguments) {
   if (const int* status = std::get_if<int>(&cli)) return *status;
   share_memory_pools();
   ignore_write_signals();
+  set_log_output(write_errors_without_waiting);
   return_large_blocks();
   set_log_filter(env_text("CORVID_LOG").value_or("corvid=info,http=warn"));
   // It may change our environment, which no thread may read meanwhile.
