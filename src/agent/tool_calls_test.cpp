@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/queue.h"
+#include "base/task.h"
 
 namespace corvid {
 namespace {
@@ -166,6 +167,21 @@ TEST(ToolCalls, WhateverGoesWrongIsTheCallsOwnAnswer) {
     EXPECT_EQ(message.tool_call_id, cases[i].first.id);
     EXPECT_TRUE(message.is_error);
   }
+}
+
+TEST(ToolCalls, StoppingLeavesBehindWhatDoesNotEnd) {
+  const CancelToken cancel;
+  const OneShot<bool> released;
+  const std::vector<SharedTool> tools{tool("hangs", [=](const CancelToken&, const ToolUpdateSink&) {
+    cancel.cancel();
+    released.wait();
+    return say("too late");
+  })};
+  const auto results = execute_tool_calls({call("hangs")}, tools, cancel, [](const AgentEvent&) {});
+  EXPECT_THAT(join_text_parts(std::get<ToolResultMessage>(*results.messages.at(0)).content, ""),
+              testing::HasSubstr("can't be stopped"));
+  EXPECT_EQ(TaskGroup::left_behind(), 1u);
+  released.set(true);
 }
 
 TEST(ToolCalls, StoppingEndsWhatRunsAndStartsNothingMore) {

@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "base/task.h"
+#include "core/agent/registry.h"
 #include "http/server.h"
 #include "os/child_guard.h"
 #include "os/env_text.h"
@@ -24,8 +25,9 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto sweep_interval = 30s;
-constexpr auto drain_time = 2s;       // for answers under way
-constexpr auto goodbye_time = 250ms;  // for streams, once they know
+constexpr auto stop_time = 2s;        // for all of the end
+constexpr auto drain_time = 1500ms;   // of it for answers under way
+constexpr auto goodbye_time = 250ms;  // and for streams, once they know
 
 /// A line that the desktop window reads.
 void write_status_line(std::string_view text) {
@@ -85,13 +87,16 @@ void wait_for_shutdown_request(const Cli& cli) {
     log_info("corvid", "shutdown requested; closing connections");
 }
 
-/// False when a handler doesn't come to its end.
+/// False when something doesn't come to its end, and still uses the state.
 bool shut_down(http::Server& server, AppState& state) {
+  end_at_latest_in(stop_time);
   server.stop_accepting();
   // First, since streams have no end of their own to wait for.
   for (const ShutdownStep step : shutdown_steps) step(state);
   if (!server.drain(drain_time)) log_warn("corvid", "graceful shutdown timed out; terminating open streams");
-  return server.stop(goodbye_time);
+  const bool ended = server.stop(goodbye_time);
+  state.agents->close_all();
+  return ended && TaskGroup::left_behind() == 0;
 }
 
 /// The exit status.
@@ -127,7 +132,6 @@ int serve(const Cli& cli) {
   if (cli.open) open_in_browser("http://" + address);
 
   wait_for_shutdown_request(cli);
-  // A handler that hangs still uses all of the above.
   if (!shut_down(**server, state)) std::_Exit(0);
   return 0;
 }

@@ -93,6 +93,8 @@ AgentToolOutcome finish(const Result<ShellCommandOutput, ExecError>& run, const 
         return fail_below_output("Command aborted");
       case ExecErrorKind::timeout:
         return fail_below_output(fmt::format("Command timed out after {}s", format_seconds(timeout)));
+      case ExecErrorKind::unstoppable:
+        return fail_below_output("Command aborted, but it can't be ended and still runs");
       case ExecErrorKind::shell_unavailable:
       case ExecErrorKind::spawn_error:
         return tool_failure(run.error().text());

@@ -25,6 +25,8 @@ ExecError why_it_stopped(const Error& error, const ShellCommandOptions& options)
     case ErrorKind::timed_out:
       return {ExecErrorKind::timeout,
               fmt::format("command timed out after {:.0f}s", std::floor(*options.timeout_seconds))};
+    case ErrorKind::busy:
+      return {ExecErrorKind::unstoppable, error.message};
     default:
       return {ExecErrorKind::spawn_error, "child wait failed: " + error.message};
   }
@@ -39,7 +41,8 @@ Environment command_environment(const ShellCommandOptions& options) {
 }  // namespace
 
 std::string ExecError::text() const {
-  static constexpr std::string_view names[] = {"aborted", "timeout", "shell_unavailable", "spawn_error"};
+  static constexpr std::string_view names[] = {"aborted", "timeout", "shell_unavailable", "spawn_error",
+                                               "unstoppable"};
   return fmt::format("{}: {}", names[static_cast<size_t>(kind)], message);
 }
 

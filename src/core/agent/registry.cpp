@@ -102,6 +102,11 @@ void AgentSessionRegistry::stop_all() {
     if (const auto backend = session->running_backend()) backend->stop();
 }
 
+void AgentSessionRegistry::close_all() {
+  stop_all();
+  for (const Session& session : all()) session->close();
+}
+
 std::shared_ptr<SessionEvents> AgentSessionRegistry::events(const std::string& id) {
   return events_.with([&](auto& all) {
     std::erase_if(all, [](const auto& entry) { return entry.second.expired(); });

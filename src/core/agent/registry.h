@@ -36,6 +36,8 @@ class AgentSessionRegistry {
   std::vector<std::string> remove_idle(std::chrono::nanoseconds limit);
   /// Asks all agents to end what they do, and returns at once. They do nothing more.
   void stop_all();
+  /// The same, and returns when nothing writes to a session any more.
+  void close_all();
 
   /// The events of a session, from before it has an agent until after.
   std::shared_ptr<SessionEvents> events(const std::string& id);
