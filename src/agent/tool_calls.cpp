@@ -140,10 +140,11 @@ class ToolCallBatch {
                                       tool.name(), call_id, !result, timer.elapsed_ns()));
       return result ? Outcome{*std::move(result)} : failure(result.error().text());
     } catch (const std::exception& exception) {
-      log_error("corvid::agent", "a tool call ended by an exception",
+      log_error("corvid_agent::tool_calls", "a tool call ended by an exception",
                 {{"tool", tool.name()}, {"error", exception.what()}});
     } catch (...) {
-      log_error("corvid::agent", "a tool call ended by an unknown exception", {{"tool", tool.name()}});
+      log_error("corvid_agent::tool_calls", "a tool call ended by an unknown exception",
+                {{"tool", tool.name()}});
     }
     return failure("tool task panicked");
   }
@@ -159,7 +160,8 @@ class ToolCallBatch {
   void leave_behind() {
     for (Slot& slot : slots_) {
       if (slot.outcome) continue;
-      log_warn("corvid::agent", "left a tool call behind that can't be stopped", {{"tool", slot.call.name}});
+      log_warn("corvid_agent::tool_calls", "left a tool call behind that can't be stopped",
+               {{"tool", slot.call.name}});
       end(slot, failure("Operation aborted, but the tool can't be stopped and may still be at work"));
     }
     running_ = 0;

@@ -100,13 +100,15 @@ class TaskGroup::Running {
 
 void TaskGroup::start(const char* name, std::move_only_function<void()> task) {
   ThreadPool::instance().run([running = Running(state_), name, task = std::move(task)]() mutable {
-    pthread_setname_np(pthread_self(), name);
+    // The system refuses names that are longer.
+    pthread_setname_np(pthread_self(), std::string(name).substr(0, 15).c_str());
     try {
       task();
     } catch (const std::exception& error) {
-      log_error("corvid::task", "A task ended by an exception", {{"task", name}, {"error", error.what()}});
+      log_error("corvid_base::task", "A task ended by an exception",
+                {{"task", name}, {"error", error.what()}});
     } catch (...) {
-      log_error("corvid::task", "A task ended by an unknown exception", {{"task", name}});
+      log_error("corvid_base::task", "A task ended by an unknown exception", {{"task", name}});
     }
     task = nullptr;  // what the task owns dies before anyone who waits for it goes on
   });

@@ -3,11 +3,13 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <filesystem>
 
 #include "base/ids.h"
+#include "base/text.h"
 #include "os/error.h"
 #include "os/path.h"
 
@@ -60,11 +62,31 @@ Result<std::optional<struct stat>> file_to_replace(const std::string& target) {
   return info;
 }
 
+// Access lists are among them. What only the system may set, it sets itself.
+Result<> copy_attributes(const std::string& from, const std::string& to) {
+  std::string names(4096, '\0');
+  ssize_t size = ::listxattr(from.c_str(), names.data(), names.size());
+  if (size < 0 && errno == ERANGE) {
+    names.resize(64 << 10);  // the most there can be
+    size = ::listxattr(from.c_str(), names.data(), names.size());
+  }
+  names.resize(std::max<ssize_t>(size, 0));
+  std::string value;
+  for (const std::string_view name : split(names, '\0')) {
+    if (name.empty()) continue;
+    value.resize(64 << 10);
+    const ssize_t length = ::getxattr(from.c_str(), name.data(), value.data(), value.size());
+    if (length < 0 || ::setxattr(to.c_str(), name.data(), value.data(), length, 0) == 0) continue;
+    if (name.starts_with("user.") || name.starts_with("system.posix_acl")) return fail_system();
+  }
+  return {};
+}
+
 // Only root can give a file to another owner, but anyone to a group of theirs.
-Result<> take_over_permissions(const std::string& path, const struct stat& old) {
+Result<> take_over_permissions(const std::string& path, const std::string& old_path, const struct stat& old) {
   if (::chown(path.c_str(), old.st_uid, old.st_gid) != 0) (void)!::chown(path.c_str(), -1, old.st_gid);
   if (::chmod(path.c_str(), old.st_mode & 0777) != 0) return fail_system();
-  return {};
+  return copy_attributes(old_path, path);
 }
 
 // Removes what a failed write left at the end of a file, unless others have written meanwhile.
@@ -98,7 +120,7 @@ constexpr unsigned folder_mode(unsigned file_mode) {
 }
 static_assert(folder_mode(secret_mode) == secret_folder_mode);
 
-// For a folder that takes no new files, and for a file that is a mount point.
+// For a folder that takes no new files, and for a file that is a mount point or has other names.
 Result<> overwrite_file(const std::string& path, std::string_view content) {
   const OpenFile file = TRY(open_regular(path, O_WRONLY | O_TRUNC));
   TRY(write_all(file.descriptor, content));
@@ -264,11 +286,13 @@ Result<> write_file(const std::string& path, std::string_view content, unsigned 
   const std::string folder = parent_path(target);
   TRY(create_folders(folder, folder_mode(new_file_mode)));
   const auto old = TRY(file_to_replace(target));
+  if (old && old->st_nlink > 1 && cancel.cancelled()) return fail_cancelled();
+  if (old && old->st_nlink > 1) return overwrite_file(target, content);
   // The name is cut because the system allows 255 bytes.
   const std::string temporary =
       fmt::format("{}/.{}-{}.tmp", folder, file_name(target).substr(0, 200), random_uuid());
   auto result = write_new_file_synced(temporary, content, old ? secret_mode : new_file_mode);
-  if (result && old) result = take_over_permissions(temporary, *old);
+  if (result && old) result = take_over_permissions(temporary, target, *old);
   if (cancel.cancelled()) result = fail_cancelled();
   if (result) result = rename_file(temporary, target);
   if (result) return result;

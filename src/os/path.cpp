@@ -123,6 +123,10 @@ std::string absolute_normalized_path(const std::string& path) {
   return resolved.empty() ? "/" : resolved;
 }
 
+std::string absolute_path(const std::string& path) {
+  return normalize_path_lexically(join_path(current_folder().value_or(""), path));
+}
+
 Result<std::string> canonical_path(const std::string& path) {
   const std::unique_ptr<char, decltype(&::free)> resolved(::realpath(system_path(path), nullptr), ::free);
   if (!resolved) return fail_system();

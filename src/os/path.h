@@ -30,6 +30,9 @@ std::string normalize_path_lexically(std::string_view path);
 /// followed, dangling ones too, and names that don't exist yet are kept. Never fails.
 std::string absolute_normalized_path(const std::string& path);
 
+/// `path` taken from our own folder, by the text alone: links stay as they are.
+std::string absolute_path(const std::string& path);
+
 /// As absolute_normalized_path, but fails when nothing is there.
 Result<std::string> canonical_path(const std::string& path);
 

@@ -1,6 +1,5 @@
 // Tries the readers with inputs that nobody thought of: fuzz SECONDS [reader...]. What does harm is left in a
 // file here; put it among the kept inputs once the fault is mended.
-#include <sanitizer/common_interface_defs.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -12,7 +11,9 @@
 #include "os/file.h"
 #include "readers/readers.h"
 
+// There in the fuzz build.
 extern "C" __attribute__((weak)) int corvid_reached_new_code;
+extern "C" __attribute__((weak)) void __sanitizer_set_death_callback(void (*callback)());
 
 namespace corvid::test {
 namespace {
@@ -209,7 +210,7 @@ int main(int count, char** arguments) {
     return 2;
   }
   set_log_filter("off");
-  __sanitizer_set_death_callback(test::keep_present_input);
+  if (__sanitizer_set_death_callback) __sanitizer_set_death_callback(test::keep_present_input);
   for (const int signal : {SIGABRT, SIGALRM}) std::signal(signal, test::end_by_signal);
   return test::fuzz(std::chrono::seconds(*parse_unsigned(arguments[1])), {arguments + 2, arguments + count});
 }

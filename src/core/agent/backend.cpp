@@ -79,7 +79,8 @@ Result<> NativeBackend::assemble(const std::optional<Model>& preferred) {
 HarnessSettings NativeBackend::collect_settings(const SessionStorage& session, Model model) {
   const Settings user = load_settings(around_.paths, place_.cwd);
   std::vector<SharedTool> tools =
-      new_builtin_tools({.env = std::make_shared<HarnessEnv>(place_.cwd, around_.workspace_roots)});
+      new_builtin_tools({.env = std::make_shared<HarnessEnv>(place_.cwd, around_.workspace_roots),
+                         .session_variables = [this] { return session_variables(); }});
   const std::vector<std::string> active = choose_tools(around_.paths, place_.cwd, session, tools);
   const std::string level = choose_thinking_level(around_.paths, session);
   set_thinking_level_name(level);
@@ -89,12 +90,22 @@ HarnessSettings NativeBackend::collect_settings(const SessionStorage& session, M
       .thinking_level = enum_value<ThinkingLevel>(level).value_or(ThinkingLevel::off),
       .providers = {new_session_provider(around_.paths, provider)},
       .stream = {.max_retries = user.request_max_retries},
-      .system_prompt = build_system_prompt(around_.paths, place_.cwd, active),
+      .system_prompt =
+          build_system_prompt(around_.paths, place_.cwd, active, {.readable = &around_.workspace_roots}),
       .tools = std::move(tools),
       .active_tool_names = encode_tool_selection(active),
       .retry = user.retry,
       .fit_images = fit_inline_images,
   };
+}
+
+Environment NativeBackend::session_variables() const {
+  Environment variables{{"NIMBO_SESSION_ID", place_.id}};
+  if (const auto settings = harness_->settings()) {
+    variables["NIMBO_PROVIDER"] = settings->model.provider;
+    variables["NIMBO_MODEL"] = settings->model.id;
+  }
+  return variables;
 }
 
 Result<bool> NativeBackend::prompt(const std::string& text, std::vector<ImageContent> images,

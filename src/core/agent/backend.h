@@ -16,6 +16,7 @@
 #include "core/settings/paths.h"
 #include "harness/handle.h"
 #include "os/allowed_roots.h"
+#include "os/environment.h"
 
 namespace corvid {
 
@@ -43,6 +44,7 @@ class NativeBackend {
 
   const SessionPlace& place() const { return place_; }
   const AgentPaths& paths() const { return around_.paths; }
+  AllowedRoots& workspace_roots() { return around_.workspace_roots; }
   HarnessHandle& harness() { return *harness_; }
   const HarnessHandle& harness() const { return *harness_; }
 
@@ -81,6 +83,7 @@ class NativeBackend {
       : place_(std::move(place)), around_(std::move(surroundings)) {}
   Result<> assemble(const std::optional<Model>& preferred);
   HarnessSettings collect_settings(const SessionStorage& session, Model model);
+  Environment session_variables() const;
   void handle_event(const AgentEvent& event);
   void start_run(Run run);
   void run_to_end(const Run& run);

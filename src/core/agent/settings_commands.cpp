@@ -72,7 +72,8 @@ Result<Json> set_tools(NativeBackend& backend, const Json& command) {
   const auto chosen = text_elements(wanted);  // nothing: the usual ones
   const std::string& cwd = backend.place().cwd;
   const std::vector<std::string> names = chosen ? *chosen : load_default_tools(backend.paths(), cwd);
-  std::string system_prompt = build_system_prompt(backend.paths(), cwd, names);
+  std::string system_prompt =
+      build_system_prompt(backend.paths(), cwd, names, {.readable = &backend.workspace_roots()});
   // Without a word about tools the session follows the settings again.
   TRY(record_tool_selection(backend.harness().session(), wanted ? std::optional(names) : std::nullopt));
   TRY(backend.harness().change_settings([&](HarnessSettings& settings) {

@@ -9,6 +9,7 @@
 namespace corvid {
 
 void IgnoreRules::add(const std::string& folder, std::string_view lines) {
+  skip_prefix(lines, byte_order_mark);
   for (const std::string_view line : split(lines, '\n')) add_line(folder, line);
 }
 
