@@ -84,8 +84,12 @@ class Handler {
     stack_.push_uint64(value);
     return true;
   }
-  bool on_double(double value, string_view text, error_code&) {
+  bool on_double(double value, string_view text, error_code& error) {
     std::from_chars(text.data(), text.data() + text.size(), value);
+    if (!std::isfinite(value)) {  // it couldn't be written again
+      error = boost::json::error::exponent_overflow;
+      return false;
+    }
     stack_.push_double(value);
     return true;
   }

@@ -139,11 +139,11 @@ TEST_F(FitImage, TakesJpegForLargeOnes) {
 
 // A red, a green and a blue card, on noise that makes a JPEG of them.
 TEST_F(FitImage, KeepsTheColoursOfPhotos) {
-  Bytes pixels = noise(1300, 1100, 3);
+  Bytes pixels = noise(1500, 1100, 3);
   for (int y = 0; y < 300; ++y)
     for (int x = 0; x < 900; ++x)
       for (int channel = 0; channel < 3; ++channel)
-        pixels.values[static_cast<size_t>(y * 1300 + x) * 3 + channel] = x / 300 == channel ? 250 : 5;
+        pixels.values[static_cast<size_t>(y * 1500 + x) * 3 + channel] = x / 300 == channel ? 250 : 5;
   const auto fitted = fit(encode(pixels, ".png"), "image/png").value();
   ASSERT_EQ(fitted.mime_type, "image/jpeg");
   for (int card = 0; card < 3; ++card) {

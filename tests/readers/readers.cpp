@@ -52,7 +52,9 @@ void read_json(std::string_view input) {
   const auto value = parse_json(input);
   static JsonScratch scratch;
   const auto quick = scratch.parse(input);
-  require(quick.has_value() == value.has_value(), "the two JSON parsers disagree");
+  // Only one of them takes numbers that are too small to be told from zero.
+  const bool out_of_range = !value && value.error().message.starts_with("number out of range");
+  require(quick.has_value() == value.has_value() || out_of_range, "the two JSON parsers disagree");
   std::vector<std::string> repeated;
   require(parse_json(input, {.repeated_keys = &repeated}).has_value() == value.has_value(), "repeated keys");
   (void)parse_json(input, {.refuse_repeated_keys = true});

@@ -5,10 +5,9 @@ namespace corvid {
 SettleTracker::~SettleTracker() {
   if (!agent_diagnostics_enabled()) return;
   std::string line = "RNIMBO_SETTLE_DIAGNOSTICS run_id=" + run_id_;
-  for (const auto& [phase, name] : EnumNames<SettlePhase>) {
-    const auto& [calls, ns] = phases_[static_cast<size_t>(phase)];
-    line += fmt::format(" {0}_calls={1} {0}_ns={2}", name, calls, ns);
-  }
+  for (size_t i = 0; i < phases_.size(); ++i)
+    line += fmt::format(" {0}_calls={1} {0}_ns={2}", enum_text(static_cast<SettlePhase>(i)), phases_[i].calls,
+                        phases_[i].ns);
   write_diagnostics(std::move(line));
 }
 

@@ -2,8 +2,8 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "core/agent/equipment.h"
 #include "core/agent/session_records.h"
-#include "core/agent/system_prompt.h"
 #include "core/settings/tools.h"
 #include "core/settings/trust.h"
 #include "harness/session/file.h"
@@ -306,8 +306,8 @@ std::string RpcSession::system_prompt() {
       return std::string(*text);
   const SessionPlace here = place();
   const auto chosen = read_tool_selection(here.file);
-  return build_system_prompt(around_.paths, here.cwd,
-                             chosen ? *chosen : load_default_tools(around_.paths, here.cwd));
+  return ToolSources().system_prompt(around_.paths, here.cwd,
+                                     chosen ? *chosen : load_default_tools(around_.paths, here.cwd));
 }
 
 void RpcSession::refresh_context_usage() {
