@@ -52,7 +52,7 @@ bool is_jpeg_without_end(std::string_view bytes) {
   return scan != bytes.npos && bytes.find(jpeg_end, scan) == bytes.npos;
 }
 
-// With the mark, the library only warns of missing pixels.
+// With the mark, the library only leaves a word about missing pixels.
 VipsSource* source_with_jpeg_end(std::string_view bytes) {
   const std::string whole = std::string(bytes) + std::string(jpeg_end);
   VipsBlob* blob = vips_blob_copy(whole.data(), whole.size());
@@ -113,14 +113,16 @@ Result<Image> Image::open(std::string_view bytes, const CancelCheck& cancelled) 
   const std::string_view reader = found ? found : "";
   if (std::ranges::none_of(readers, [&](std::string_view each) { return reader.starts_with(each); }))
     return fail(ErrorKind::not_supported, "the image format is unknown");
-  VipsImage* image =
-      vips_image_new_from_source(source.get(), "", "access", VIPS_ACCESS_SEQUENTIAL, "fail-on",
-                                 without_end ? VIPS_FAIL_ON_WARNING : VIPS_FAIL_ON_ERROR, nullptr);
+  VipsImage* image = vips_image_new_from_source(source.get(), "", "access", VIPS_ACCESS_SEQUENTIAL, "fail-on",
+                                                VIPS_FAIL_ON_ERROR, nullptr);
   if (!image) return damaged();
   Image opened(image, cancelled);
   TRY(check_picture_size(static_cast<uint64_t>(vips_image_get_width(image)),
                          static_cast<uint64_t>(vips_image_get_height(image)), VIPS_IMAGE_SIZEOF_PEL(image)));
-  return opened;
+  if (!without_end) return opened;
+  Image whole = TRY(opened.in_memory());
+  if (*vips_error_buffer() != 0) return damaged();
+  return whole;
 }
 
 ImageSize Image::size() const {

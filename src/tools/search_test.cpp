@@ -216,7 +216,7 @@ TEST_F(Search, LsListsOneFolder) {
       {R"({"path": "empty"})", "(empty directory)"},
       {R"({"limit": 0})", ".a\n\n[1 entries limit reached. Use limit=2 for more]"},
       {R"({"path": "B"})", "tool error: Not a directory: " + folder / "B"},
-      {R"({"path": "Link"})", "tool error: Not a directory: " + folder / "Link"},
+      {R"({"path": "Link"})", "x"},
       {R"({"path": "none"})", "tool error: Path not found: " + folder / "none"},
       {R"({"path": "/"})", "tool error: permission_denied: path is outside the allowed roots (path: /)"},
   };
