@@ -20,7 +20,6 @@
 #include "harness/session/loose_message.h"
 #include "harness/session/reader.h"
 #include "http/body.h"
-#include "http/duplex.h"
 #include "http/query.h"
 #include "http/range.h"
 #include "http/url.h"
@@ -142,11 +141,17 @@ void read_requests(std::string_view input) {
 }
 
 void read_websocket(std::string_view input) {
-  http::Duplex duplex([] {});
-  duplex.put(input);
-  duplex.end();
-  const auto socket = http::make_websocket(duplex, 1 << 16);
-  while (socket->read(CancelToken::none())) {
+  struct Listener final : http::WebSocketHandler {
+    void opened(Socket&) override {}
+    void receive(http::WebSocketMessage::Kind, std::string) override {}
+    std::optional<http::WebSocketMessage> next() override { return std::nullopt; }
+    bool ending() const override { return false; }
+    void closed() override {}
+  };
+  http::WebSocket socket(std::make_shared<Listener>(), 1 << 16);
+  for (const std::string_view part : split(input, part_separator)) {
+    socket.put(part);
+    (void)socket.take();
   }
 }
 
