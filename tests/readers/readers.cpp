@@ -197,7 +197,8 @@ void read_edits(std::string_view input) {
 
 void read_terminal_output(std::string_view input) {
   ControlFilter filter;
-  for (const std::string_view part : split(to_utf8(input), part_separator)) (void)filter.filter(part);
+  const std::string text = to_utf8(input);
+  for (const std::string_view part : split(text, part_separator)) (void)filter.filter(part);
 }
 
 void read_images(std::string_view input) {
