@@ -1,6 +1,7 @@
 #include "os/process.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -19,6 +20,9 @@ constexpr auto never = Clock::time_point::max();
 
 // What is still in the pipes when a program ends arrives within this time.
 constexpr std::chrono::milliseconds last_output{100};
+
+// For a killed program. One of another user can't be killed, and one that waits for a dead disk doesn't end.
+constexpr std::chrono::milliseconds last_moment{1500};
 
 // "12s", "1.5s", "250ms"
 std::string format_duration(std::chrono::nanoseconds duration) {
@@ -50,6 +54,7 @@ class ChildProcess::Impl {
   void stop(Error reason);
   void kill_all();
   void reap();
+  void leave_behind();
 
   ChildOptions options_;
   pid_t pid_ = 0;
@@ -60,14 +65,20 @@ class ChildProcess::Impl {
   ChildInput input_;
   Clock::time_point until_ = never;  // when the time-out, the grace or the reading after the exit ends
   std::optional<Error> stopped_;     // why we ended it
+  bool killed_ = false;
   bool exited_ = false;
+  bool left_behind_ = false;
   std::optional<int> exit_code_;  // once reaped
 };
 
 ChildProcess::Impl::~Impl() {
-  if (pid_ == 0 || exit_code_) return;
+  if (pid_ == 0 || exit_code_ || left_behind_) return;
   kill_process_tree(pid_);
-  reap();
+  pollfd end{process_.get(), POLLIN, 0};
+  if (!process_ || poll(&end, 1, static_cast<int>(last_moment.count())) != 0)
+    reap();
+  else
+    leave_behind();
 }
 
 Result<> ChildProcess::Impl::start(const ProcessCommand& command) {
@@ -95,6 +106,7 @@ Result<int> ChildProcess::Impl::wait(const CancelToken& cancel) {
   while (!exited_ || (reading() && Clock::now() < until_)) {
     if (cancel.cancelled()) stop(fail_cancelled().error());
     if (!exited_ && Clock::now() >= until_) handle_time();
+    if (left_behind_) break;
     const auto next = std::min(until_, options_.on_round ? options_.on_round() : never);
     input_.watch(poller_);
     for (const auto& ready : poller_.wait(next == never ? std::nullopt : std::optional(next))) {
@@ -106,10 +118,11 @@ Result<int> ChildProcess::Impl::wait(const CancelToken& cancel) {
       handle_exit();
     }
   }
-  if (reading() && options_.left_running == LeftRunning::awaited) kill_process_tree(pid_);
+  if (exited_ && reading() && options_.left_running == LeftRunning::awaited) kill_process_tree(pid_);
   input_.close(poller_);
   output_.close();
   errors_.close();
+  if (left_behind_) return fail(ErrorKind::busy, "the program can't be ended and still runs");
   reap();
   if (stopped_) return std::unexpected(*stopped_);
   return *exit_code_;
@@ -123,6 +136,7 @@ void ChildProcess::Impl::handle_exit() {
 
 // Of the program itself; the reading after its exit just stops.
 void ChildProcess::Impl::handle_time() {
+  if (killed_) return leave_behind();
   if (stopped_) return kill_all();
   stop({fmt::format("command timed out after {}", format_duration(*options_.timeout)), ErrorKind::timed_out});
 }
@@ -137,7 +151,13 @@ void ChildProcess::Impl::stop(Error reason) {
 
 void ChildProcess::Impl::kill_all() {
   kill_process_tree(pid_);
-  until_ = exited_ ? Clock::now() + last_output : never;
+  killed_ = true;
+  until_ = Clock::now() + (exited_ ? last_output : last_moment);
+}
+
+void ChildProcess::Impl::leave_behind() {
+  left_behind_ = true;
+  reap_later(pid_);
 }
 
 void ChildProcess::Impl::reap() {

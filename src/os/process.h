@@ -91,8 +91,8 @@ class ChildProcess {
   ~ChildProcess();
 
   /// Returns the exit code, 128 + n after signal n, once the program has ended and its output was
-  /// read. A time-out and a fired token end it with all that it started, and are errors. Call it
-  /// once.
+  /// read. A time-out and a fired token end it with all that it started, and are errors; of kind busy
+  /// when it can't be ended, as a program of another user, and was left running. Call it once.
   Result<int> wait(const CancelToken& cancel);
 
   /// As others see it, in /proc for example. After `wait` has returned it may be another's.

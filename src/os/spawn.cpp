@@ -207,6 +207,10 @@ Result<pid_t> spawn(const ProcessCommand& command, StandardStreams streams) {
   return start_program(command, std::move(start));
 }
 
+void reap_later(pid_t child) {
+  Starter::instance().leave_alone(child);
+}
+
 Result<> spawn_detached(const ProcessCommand& command, Descriptor input) {
   Start start;
   start.streams.input = std::move(input);

@@ -24,6 +24,8 @@ struct StandardStreams {
 
 /// The new process leads a session of its own, and the caller must reap it.
 Result<pid_t> spawn(const ProcessCommand& command, StandardStreams streams);
+/// For a child that may take its time to end: nobody need reap it any more.
+void reap_later(pid_t child);
 /// Starts a program that doesn't die with us, and that nobody need reap.
 Result<> spawn_detached(const ProcessCommand& command, Descriptor input = {});
 

@@ -26,7 +26,7 @@ Result<> choose_console_files(AppState& state, const Cli& cli) {
 Result<> open_agent_directory(AppState& state, const Cli& cli) {
   state.paths = TRY(resolve_agent_paths(cli.agent_dir, cli.ui_dir));
   // Whoever writes there later reports what is wrong with it.
-  (void)create_folders(state.paths.agent_dir);
+  (void)create_folders(state.paths.agent_dir, secret_folder_mode);
   return {};
 }
 

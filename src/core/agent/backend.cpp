@@ -76,7 +76,8 @@ HarnessSettings NativeBackend::collect_settings(const SessionStorage& session, M
                      ToolSession{.paths = around_.paths,
                                  .workspace_roots = around_.workspace_roots,
                                  .place = place_,
-                                 .options = around_.options},
+                                 .options = around_.options,
+                                 .variables = [this] { return session_variables(); }},
                      read_tool_selection(session));
   const std::string level = choose_thinking_level(around_.paths, session);
   set_thinking_level_name(level);
@@ -101,6 +102,15 @@ Result<> NativeBackend::choose_tools(std::optional<std::vector<std::string>> nam
 Result<> NativeBackend::complete_tools(Equipment::Late which, const CancelToken& cancel) {
   if (!TRY(equipment_->fetch_late_tools(which, cancel))) return {};
   return harness_->change_settings([&](HarnessSettings& settings) { equipment_->apply_to(settings); });
+}
+
+Environment NativeBackend::session_variables() const {
+  Environment variables{{"NIMBO_SESSION_ID", place_.id}};
+  if (const auto settings = harness_->settings()) {
+    variables["NIMBO_PROVIDER"] = settings->model.provider;
+    variables["NIMBO_MODEL"] = settings->model.id;
+  }
+  return variables;
 }
 
 Result<bool> NativeBackend::prompt(const std::string& text, std::vector<ImageContent> images,

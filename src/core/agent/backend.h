@@ -15,6 +15,7 @@
 #include "core/agent/events.h"
 #include "core/sessions/stats.h"
 #include "harness/handle.h"
+#include "os/environment.h"
 
 namespace corvid {
 
@@ -96,6 +97,7 @@ class NativeBackend {
   HarnessSettings collect_settings(const SessionStorage& session, Model model);
   Result<> complete_tools(Equipment::Late which, const CancelToken& cancel);
   Result<> enqueue(SharedMessage message, QueueKind queue);
+  Environment session_variables() const;
   void handle_event(const AgentEvent& event);
   void start_run(Run run);
   void run_to_end(const Run& run);

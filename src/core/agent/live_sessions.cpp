@@ -23,9 +23,7 @@ LiveSessions::LiveSessions(const AgentPaths& paths, AllowedRoots& workspace_root
     : paths_(paths), workspace_roots_(workspace_roots), engines_(std::move(engines)) {}
 
 LiveSessions::~LiveSessions() {
-  stop_all();
-  for (const auto& [id, entry] : entries_)
-    if (entry->worker) entry->worker->close();
+  close_all();
 }
 
 // Using them.
@@ -243,6 +241,11 @@ void LiveSessions::stop_all() {
     changed_.notify_all();
   }
   for (const Worker& worker : all()) worker->stop();
+}
+
+void LiveSessions::close_all() {
+  stop_all();
+  for (const Worker& worker : all()) worker->close();
 }
 
 // Workers that go elsewhere.

@@ -65,6 +65,8 @@ class LiveSessions {
   std::vector<std::string> remove_idle(std::chrono::nanoseconds limit);
   /// Asks all to end, and returns at once. Nobody begins from then on.
   void stop_all();
+  /// The same, and returns when nothing writes to a session any more.
+  void close_all();
 
   /// The events of a session, from before it has a worker until after.
   std::shared_ptr<SessionEvents> events(const std::string& id);

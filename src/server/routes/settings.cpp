@@ -107,11 +107,11 @@ JsonArray project_mcp_servers(const std::string& project) {
   return items;
 }
 
-JsonObject trust_json(const Trust& trust, const std::string& project) {
+JsonObject trust_json(const Trust& trust) {
   return {
       {"requiresTrust", trust.has_resources}, {"trusted", trust.trusted},
       {"decision", to_json(trust.decided)},   {"decisionPath", to_json(trust.decided_for)},
-      {"inherited", trust.inherited},         {"mcpServers", project_mcp_servers(project)},
+      {"inherited", trust.inherited},
   };
 }
 
@@ -128,8 +128,9 @@ http::Response get_project_trust(AppState& state, http::Request& request) {
   if (!path_str_within_allowed_roots(state.workspace_roots, *query.cwd))
     return json_error_response(403, "Access denied");
   if (!is_folder(*query.cwd)) return json_error_response(404, "Directory not found");
-  JsonObject answer = trust_json(load_trust(state.paths, *query.cwd), *query.cwd);
+  JsonObject answer = trust_json(load_trust(state.paths, *query.cwd));
   answer["decisionError"] = nullptr;
+  answer["mcpServers"] = project_mcp_servers(*query.cwd);
   return json_response(answer);
 }
 
@@ -143,7 +144,9 @@ http::Response set_project_trust(AppState& state, http::Request& request) {
   const Json* trusted = find_member(body, "trusted");
   const auto trust = set_trust(state.paths, project, !trusted || !trusted->is_bool() || trusted->get_bool());
   if (!trust) return internal_error_response(trust.error());
-  return json_response(trust_json(*trust, project));
+  JsonObject answer = trust_json(*trust);
+  answer["mcpServers"] = project_mcp_servers(project);
+  return json_response(answer);
 }
 
 constexpr Route rows[] = {

@@ -134,7 +134,7 @@ void EventMapper::end_block(const Json& event) {
   // Some endpoints send the whole input with the block's start.
   if (auto* call = std::get_if<ToolCall>(&reply_.message.content[block->index]);
       call && !block->arguments.empty())
-    call->arguments = parse_partial_json(block->arguments);
+    call->arguments = ToolArguments::finished(block->arguments);
   reply_.end_block(block->index);
 }
 
