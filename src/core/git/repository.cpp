@@ -69,7 +69,10 @@ Result<std::string> run_git(const std::string& folder, const std::vector<std::st
 
 Result<CappedGitOutput> run_git_capped(const std::string& folder, const std::vector<std::string>& arguments,
                                        size_t limit, const CancelToken& cancel) {
-  ProcessCommand command{.program = "git", .arguments = {"-C", folder}, .environment = git_environment()};
+  // A repository may name a program there, which git would start. Looking at a project runs nobody's code.
+  ProcessCommand command{.program = "git",
+                         .arguments = {"-c", "core.fsmonitor=false", "-C", folder},
+                         .environment = git_environment()};
   command.arguments.insert(command.arguments.end(), arguments.begin(), arguments.end());
   const auto result = TRY(run_process(command, {.timeout = 12s, .output = limit}, cancel));
   if (result.exit_code != 0 && !result.truncated) return fail("git command failed");
