@@ -23,6 +23,8 @@ export interface Found {
   act: () => unknown;
 }
 
+const hasKeyboard = matchMedia('(hover: hover)').matches;
+
 const placeOf = (session: SessionInfo) =>
   [lastPart(session.projectRoot ?? session.cwd), session.branch, day(session.modified)].filter(Boolean).join(' · ');
 
@@ -44,7 +46,7 @@ function findCommands(typed: string): Found[] {
     id: `command ${t(command.name)}`,
     icon: 'command',
     title: t(command.name),
-    hint: shownKey(command),
+    hint: hasKeyboard ? shownKey(command) : '',
     points: fit(t(command.name), typed),
     act: command.run,
   }));
