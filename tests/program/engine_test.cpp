@@ -125,7 +125,7 @@ TEST(Engine, ThatHangsAtItsStartHoldsUpNoOtherSessionOfThePage) {
   page.send({{"op", "sub"}, {"id", 2}, {"channel", "agent:" + other}});
   EXPECT_EQ(page.next("sub_ok").at("id"), 2);
   page.send({{"op", "cmd"}, {"channel", "agent:" + other}, {"payload", {{"type", "get_state"}}}});
-  EXPECT_EQ(page.next("cmd_result").at("channel"), "agent:" + other);
+  EXPECT_EQ(page.next("cmd_result").at("channel"), Json("agent:" + other));
 }
 
 TEST(Engine, IsWokenOnceByCommandsThatComeTogether) {

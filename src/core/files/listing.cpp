@@ -29,7 +29,8 @@ Result<DirectoryListing> list_directory(const std::string& folder, bool include_
   if (!info) return fail(info.error().kind, "stat {}: {}", to_utf8(folder), info.error().message);
   if (info->kind != FileKind::folder) return fail("Not a directory");
   DirectoryListing listing{.path = to_utf8(folder)};
-  for (const FolderEntry& entry : TRY(list_folder(folder))) {
+  const std::vector<FolderEntry> entries = TRY(list_folder(folder));
+  for (const FolderEntry& entry : entries) {
     if (entry.name == ".git" || entry.name == ".DS_Store") continue;
     if (!include_noise && is_noise_name(entry.name)) continue;
     const auto target = file_info(join_path(folder, entry.name));

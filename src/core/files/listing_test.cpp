@@ -12,7 +12,8 @@ namespace {
 
 std::vector<std::string> names_in(const std::string& folder, bool include_noise) {
   std::vector<std::string> names;
-  for (const FileEntry& entry : list_directory(folder, include_noise).value().entries)
+  const DirectoryListing listing = list_directory(folder, include_noise).value();
+  for (const FileEntry& entry : listing.entries)
     names.push_back(entry.name + (entry.is_dir ? "/" : ""));
   return names;
 }

@@ -1,6 +1,7 @@
 // Files and folders that are dropped into a folder of the project.
 #include <unordered_set>
 
+#include "base/parallel.h"
 #include "base/text.h"
 #include "core/files/upload.h"
 #include "http/multipart.h"
@@ -108,23 +109,27 @@ http::Response upload_files(AppState& state, http::Request& request, const std::
   const UploadConflicts found = check_upload_conflicts(path, names);
   const std::string policy = query.conflict.value_or("error");
   if (policy == "error" && !found.conflicts.empty()) {
-    JsonObject answer{{"error", "One or more files already exist"}};
-    for (const auto& [key, value] : to_json(found).get_object()) answer[key] = value;
-    return detailed_error_response(409, answer);
+    const Json report = to_json(found);
+    return detailed_error_response(409, {{"error", "One or more files already exist"},
+                                         {"conflicts", report.at("conflicts")},
+                                         {"nonReplaceable", report.at("nonReplaceable")}});
   }
   const std::unordered_set<std::string> there(found.conflicts.begin(), found.conflicts.end());
-  for (const UploadedFile& file : files) {
-    const bool exists = there.contains(file.path);
-    if (exists && policy == "skip") {
-      outcome.skipped.push_back(file.path);
-      continue;
-    }
+  // Each file waits for the disk: together they wait little longer than one.
+  std::vector<std::optional<Result<std::string>>> written(files.size());
+  for_each_in_parallel(files.size(), [&](size_t i) {
+    const bool exists = there.contains(files[i].path);
+    if (exists && policy == "skip") return;
     const auto existing = exists ? Existing::replaced : Existing::kept;
-    const auto written = write_upload_file(path, file.path, file.content, existing, request.gone);
-    if (written)
-      outcome.uploaded.push_back(to_utf8(*written));
+    written[i] = write_upload_file(path, files[i].path, files[i].content, existing, request.gone);
+  });
+  for (size_t i = 0; i < files.size(); ++i) {
+    if (!written[i])
+      outcome.skipped.push_back(files[i].path);
+    else if (const auto& result = *written[i])
+      outcome.uploaded.push_back(to_utf8(*result));
     else
-      outcome.errors.push_back({file.path, written.error().message});
+      outcome.errors.push_back({files[i].path, result.error().message});
   }
   return json_response(outcome);
 }
