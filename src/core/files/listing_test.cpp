@@ -13,8 +13,7 @@ namespace {
 std::vector<std::string> names_in(const std::string& folder, bool include_noise) {
   std::vector<std::string> names;
   const DirectoryListing listing = list_directory(folder, include_noise).value();
-  for (const FileEntry& entry : listing.entries)
-    names.push_back(entry.name + (entry.is_dir ? "/" : ""));
+  for (const FileEntry& entry : listing.entries) names.push_back(entry.name + (entry.is_dir ? "/" : ""));
   return names;
 }
 
