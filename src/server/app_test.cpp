@@ -36,8 +36,8 @@ TEST_F(AppTest, AnswersOnEveryPath) {
   const Case cases[] = {
       {"GET", "/api/health", 200, "application/json", ""},
       {"GET", "/api/home", 200, "application/json", "no-store"},
-      {"GET", "/api/file-index", 501, "application/json", ""},
-      {"DELETE", "/api/files/a/b%20c", 501, "application/json", ""},
+      {"GET", "/api/file-index", 400, "application/json", ""},
+      {"DELETE", "/api/files/a/b%20c", 403, "application/json", ""},
       {"DELETE", "/api/health", 405, "application/json", ""},
       {"GET", "/api/agent/new", 405, "application/json", ""},
       {"GET", "/api/nope", 404, "application/json", ""},

@@ -109,6 +109,25 @@ TEST(Engine, GoesOnInTheSameConversationAfterItsEngineDied) {
   EXPECT_EQ(workshop.engines().size(), 2);
 }
 
+TEST(Engine, ThatHangsAtItsStartHoldsUpNoOtherSessionOfThePage) {
+  const EngineWorkshop workshop;
+  std::string hanging, other;
+  {
+    const Program program(workshop.program());
+    hanging = new_session(program, workshop, "rpc");
+    other = new_session(program, workshop);
+  }
+  workshop.tell(R"({"at": "start", "do": [{"wait": "never"}]})");
+  const Program program(workshop.program());
+  StreamClient page(program);
+  page.send({{"op", "sub"}, {"id", 1}, {"channel", "agent:" + hanging}});
+  page.send({{"op", "cmd"}, {"channel", "agent:" + hanging}, {"payload", {{"type", "get_state"}}}});
+  page.send({{"op", "sub"}, {"id", 2}, {"channel", "agent:" + other}});
+  EXPECT_EQ(page.next("sub_ok").at("id"), 2);
+  page.send({{"op", "cmd"}, {"channel", "agent:" + other}, {"payload", {{"type", "get_state"}}}});
+  EXPECT_EQ(page.next("cmd_result").at("channel"), Json("agent:" + other));
+}
+
 TEST(Engine, IsWokenOnceByCommandsThatComeTogether) {
   const EngineWorkshop workshop;
   std::string session;
