@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "core/agent/registry.h"
+#include "core/mcp/runtime.h"
 #include "core/settings/proxy.h"
 #include "os/env_text.h"
 #include "os/file.h"
@@ -68,6 +69,7 @@ Result<> start_clocks(AppState& state, const Cli&) {
 
 Result<> open_agent_sessions(AppState& state, const Cli&) {
   state.agents = std::make_unique<AgentSessionRegistry>(state.paths, state.workspace_roots);
+  state.agents->tool_sources().add(new_mcp_tool_source());
   state.engines = std::make_unique<RpcPool>(state.paths, *state.agents, find_engine());
   state.streams = std::make_unique<StreamHub>(read_ring_budgets());
   return {};

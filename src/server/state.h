@@ -11,6 +11,7 @@
 
 #include "base/guarded.h"
 #include "base/ids.h"
+#include "core/mcp/sign_in.h"
 #include "core/models/external_catalog.h"
 #include "core/sessions/index.h"
 #include "core/sessions/said_text.h"
@@ -58,6 +59,7 @@ struct AppState {
   std::unique_ptr<RpcPool> engines;              // and those of the external engine
   std::unique_ptr<StreamHub> streams;
   EventStreams event_streams;
+  McpSignIns mcp_sign_ins;
 };
 
 }  // namespace corvid::server
