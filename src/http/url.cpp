@@ -3,6 +3,7 @@
 #include <curl/curl.h>
 
 #include "base/text.h"
+#include "os/ip_address.h"
 
 namespace corvid::http {
 namespace {
@@ -38,6 +39,11 @@ std::optional<Url> parse_url(std::string_view text) {
       .query = part(url.get(), CURLUPART_QUERY),
       .fragment = part(url.get(), CURLUPART_FRAGMENT),
   };
+}
+
+bool is_loopback(const Url& url) {
+  return url.host == "localhost" || url.host.ends_with(".localhost") || url.host == "[::1]" ||
+         (url.host.starts_with("127.") && is_ipv4_address(url.host));
 }
 
 }  // namespace corvid::http

@@ -26,4 +26,7 @@ struct Url {
 /// Any scheme, but always with a host. Nothing when the text is no such URL.
 std::optional<Url> parse_url(std::string_view text);
 
+/// Whether it leads to this machine itself.
+bool is_loopback(const Url& url);
+
 }  // namespace corvid::http

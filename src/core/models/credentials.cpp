@@ -1,6 +1,7 @@
 #include "core/models/credentials.h"
 
 #include <algorithm>
+#include <condition_variable>
 #include <cstdlib>
 #include <memory>
 #include <mutex>
@@ -29,31 +30,50 @@ constexpr const char* aws_variables[] = {
     "AWS_WEB_IDENTITY_TOKEN_FILE",
 };
 
-Key run_key_command(const std::string& command) {
+Key run_key_command(const std::string& command, const CancelToken& cancel) {
   Environment environment = scrub_child_env(current_environment());
   environment["LC_ALL"] = "C";
   const auto ran =
       run_process({.program = "/bin/sh", .arguments = {"-c", command}, .environment = std::move(environment)},
-                  {.timeout = std::chrono::seconds(10), .output = 1 << 20, .errors = 0}, CancelToken::none());
+                  {.timeout = std::chrono::seconds(10), .output = 1 << 20, .errors = 0}, cancel);
   if (!ran || ran->exit_code != 0 || ran->truncated) return std::nullopt;
   const std::string output = to_utf8(ran->output);
   const auto key = trim(output);
   return key.empty() ? std::nullopt : Key(key);
 }
 
-Key key_of_command(const std::string& command) {
-  struct Run {
-    std::once_flag once;
-    Key key;
-  };
-  static Guarded<std::unordered_map<std::string, std::shared_ptr<Run>>> runs;
-  const std::shared_ptr<Run> run = runs.with([&](auto& all) {
-    std::shared_ptr<Run>& known = all[command];
-    if (!known) known = std::make_shared<Run>();
-    return known;
+// Runs once, whoever asks for its key meanwhile. If that one is cancelled, the next runs it again.
+class KeyCommand {
+ public:
+  Key key(const std::string& command, const CancelToken& cancel) {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, cancel.stop_token(), [&] { return !running_; });
+    if (running_ || result_) return result_.value_or(std::nullopt);
+    running_ = true;
+    lock.unlock();
+    Key key = run_key_command(command, cancel);
+    lock.lock();
+    running_ = false;
+    if (key || !cancel.cancelled()) result_ = key;
+    changed_.notify_all();
+    return key;
+  }
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable_any changed_;
+  bool running_ = false;
+  std::optional<Key> result_;
+};
+
+Key key_of_command(const std::string& command, const CancelToken& cancel) {
+  static Guarded<std::unordered_map<std::string, std::shared_ptr<KeyCommand>>> commands;
+  const std::shared_ptr<KeyCommand> known = commands.with([&](auto& all) {
+    std::shared_ptr<KeyCommand>& entry = all[command];
+    if (!entry) entry = std::make_shared<KeyCommand>();
+    return entry;
   });
-  std::call_once(run->once, [&] { run->key = run_key_command(command); });
-  return run->key;
+  return known->key(command, cancel);
 }
 
 bool is_name_character(char c) {
@@ -108,26 +128,28 @@ Key trimmed_member(const Json& credential, std::string_view key) {
 }
 
 // An empty variable says that there is no key, whatever later ones hold.
-Key env_api_key(std::string_view provider) {
+std::optional<ApiKey> env_api_key(std::string_view provider) {
   const ProviderInfo* info = find_provider_info(provider);
   if (!info) return std::nullopt;
   for (const char* variable : info->key_variables)
     if (const auto value = variable ? env_text(variable) : std::nullopt) {
       const auto key = trim(*value);
-      return key.empty() ? std::nullopt : Key(key);
+      if (key.empty()) return std::nullopt;
+      return ApiKey{std::string(key), std::string_view(variable).ends_with("_TOKEN")};
     }
   return std::nullopt;
 }
 
-Key stored_or_env_api_key(const AgentPaths& paths, std::string_view provider) {
+std::optional<ApiKey> stored_api_key(const AgentPaths& paths, std::string_view provider,
+                                     const CancelToken& cancel) {
   const JsonObject credentials = load_credentials(paths);
-  if (const Json* credential = credentials.if_contains(provider)) {
-    if (string_member(*credential, "type") == "oauth")
-      if (const Key access = trimmed_member(*credential, "access")) return access;
-    if (const Key text = trimmed_member(*credential, "key"))
-      if (const Key key = resolve_api_key_value(*text)) return key;
-  }
-  return env_api_key(provider);
+  const Json* credential = credentials.if_contains(provider);
+  if (!credential) return std::nullopt;
+  if (string_member(*credential, "type") == "oauth")
+    if (const Key access = trimmed_member(*credential, "access")) return ApiKey{*access, /*is_token=*/true};
+  const Key text = trimmed_member(*credential, "key");
+  const Key key = text ? resolve_api_key_value(*text, cancel) : std::nullopt;
+  return key ? std::optional(ApiKey{*key}) : std::nullopt;
 }
 
 Result<> change_credentials(const AgentPaths& paths, const std::function<void(JsonObject&)>& change) {
@@ -153,9 +175,9 @@ bool is_env_var_name(std::string_view name) {
   return !name.empty() && !(name[0] >= '0' && name[0] <= '9') && std::ranges::all_of(name, is_name_character);
 }
 
-std::optional<std::string> resolve_api_key_value(std::string_view text) {
+std::optional<std::string> resolve_api_key_value(std::string_view text, const CancelToken& cancel) {
   text = trim(text);
-  if (text.starts_with('!')) return key_of_command(std::string(text.substr(1)));
+  if (text.starts_with('!')) return key_of_command(std::string(text.substr(1)), cancel);
   return fill_in_variables(text);
 }
 
@@ -166,17 +188,19 @@ bool provider_has_env_credentials(std::string_view provider) {
          (provider == "amazon-bedrock" && std::ranges::any_of(aws_variables, is_set));
 }
 
-std::optional<std::string> provider_api_key(const AgentPaths& paths, std::string_view provider) {
+std::optional<ApiKey> provider_api_key(const AgentPaths& paths, std::string_view provider,
+                                       const CancelToken& cancel) {
   const JsonObject providers = load_provider_entries(paths);
   if (const Json* entry = providers.if_contains(provider))
     if (const auto text = string_member(*entry, "apiKey"))
-      if (const Key key = resolve_api_key_value(*text)) return key;
-  return stored_or_env_api_key(paths, provider);
+      if (const Key key = resolve_api_key_value(*text, cancel)) return ApiKey{*key};
+  if (auto key = stored_api_key(paths, provider, cancel)) return key;
+  return env_api_key(provider);
 }
 
-bool is_unresolved_api_key(const Json& credential) {
+bool is_unresolved_api_key(const Json& credential, const CancelToken& cancel) {
   const auto text = string_member(credential, "key");
-  return string_member(credential, "type") == "api_key" && text && !resolve_api_key_value(*text);
+  return string_member(credential, "type") == "api_key" && text && !resolve_api_key_value(*text, cancel);
 }
 
 Result<> save_api_key(const AgentPaths& paths, const std::string& provider, const std::string& key) {

@@ -52,6 +52,7 @@ Result<OneShotAnswer> ask_model(const AgentPaths& paths, Model model, const OneS
                                 const CancelToken& cancel) {
   constexpr uint64_t room_for_thinking = 2048;
   const std::unique_ptr<ModelProvider> provider = provider_of(model);
+  auto key = model_api_key(paths, model.provider, model.id, cancel);
   const UserMessage message{.content = SharedText(question.text), .timestamp = now_ms()};
   AssistantEventStream stream =
       provider->stream(model,
@@ -59,7 +60,8 @@ Result<OneShotAnswer> ask_model(const AgentPaths& paths, Model model, const OneS
                         .messages = {std::make_shared<const AgentMessage>(message)}},
                        {.headers = own_headers(model),
                         .max_tokens = question.max_tokens + (model.reasoning ? room_for_thinking : 0),
-                        .api_key = model_api_key(paths, model.provider, model.id),
+                        .api_key = key ? std::optional(key->text) : std::nullopt,
+                        .api_key_is_token = key && key->is_token,
                         .cancel = cancel,
                         .cache_retention = CacheRetention::none});
   const auto reply = stream.final_message();

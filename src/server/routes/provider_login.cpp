@@ -40,11 +40,11 @@ struct KeyProvider {
   bool signs_in = false;
 };
 
-JsonObject key_item(const KeyProvider& provider, const JsonObject& credentials) {
+JsonObject key_item(const KeyProvider& provider, const JsonObject& credentials, const CancelToken& cancel) {
   const Json* stored = credentials.if_contains(provider.id);
   const bool environment = !stored && provider_has_env_credentials(provider.id);
   const bool signed_in = stored && string_member(*stored, "type") == "oauth";
-  const bool unresolved = stored && is_unresolved_api_key(*stored);
+  const bool unresolved = stored && is_unresolved_api_key(*stored, cancel);
   JsonObject item{{"id", provider.id},
                   {"displayName", provider.name},
                   {"configured", (stored || environment) && !signed_in && !unresolved},
@@ -62,7 +62,7 @@ std::map<std::string, std::string> provider_names(const Counts& counts, const Js
   return names;
 }
 
-http::Response list_auth_providers(AppState& state, http::Request&) {
+http::Response list_auth_providers(AppState& state, http::Request& request) {
   const JsonObject credentials = load_credentials(state.paths);
   const JsonObject own_providers = load_provider_entries(state.paths);
   const Counts counts = count_models(load_available_models(state.paths));
@@ -76,11 +76,12 @@ http::Response list_auth_providers(AppState& state, http::Request&) {
     const bool has_own_key = own && find_member(*own, "apiKey") && !credentials.contains(provider.id);
     if (!provider.accepts_api_key || has_own_key) continue;
     const uint64_t count = std::max(count_of(counts, provider.id), count_of(built_in_counts, provider.id));
-    keys.push_back(key_item({provider.id, provider.display_name, count, signs_in}, credentials));
+    keys.push_back(
+        key_item({provider.id, provider.display_name, count, signs_in}, credentials, request.gone));
   }
   for (const auto& [provider, count] : counts)
     if (!find_provider_info(provider) && !own_providers.contains(provider))
-      keys.push_back(key_item({provider, provider, count}, credentials));
+      keys.push_back(key_item({provider, provider, count}, credentials, request.gone));
   return json_response({{"providers", sign_ins},
                         {"oauthProviders", sign_ins},
                         {"apiKeyProviders", std::move(keys)},
