@@ -1,14 +1,21 @@
-// Which view the address names.
+// What the address names: a view, and what is open beside it.
 let path = $state('');
 let entry = $state('');
+let query = $state.raw(new URLSearchParams());
 let moves = $state(0);
+let isFresh = $state(false);
+
 function look(): void {
   moves++;
   path = location.pathname;
   entry = decodeURIComponent(location.hash.slice(1));
+  query = new URLSearchParams(location.search);
 }
 look();
-addEventListener('popstate', look);
+addEventListener('popstate', () => {
+  isFresh = false;
+  look();
+});
 
 export const router = {
   get path(): string {
@@ -27,9 +34,36 @@ export const router = {
   get moves(): number {
     return moves;
   },
+  /** Came by a link, which says nothing of what is open beside the view. */
+  get isFresh(): boolean {
+    return isFresh;
+  },
+  /** What is open beside the view: "pane", "drawer", and whatever the views in them keep there, as "file". */
+  open(name: string): string {
+    return query.get(name) ?? '';
+  },
+  get shown(): Record<string, string> {
+    return Object.fromEntries(query);
+  },
   go(to: string): void {
-    if (to !== location.pathname + location.hash) history.pushState(null, '', to);
+    const next = new URL(to, location.origin);
+    isFresh = next.pathname !== path && !next.search;
+    if (next.href !== location.href) history.pushState(null, '', next);
     look();
+  },
+  /** Opens things beside the view, or closes them when their value is empty. Back returns, unless it replaces. */
+  show(changes: Record<string, string>, { replaces = false } = {}): void {
+    isFresh = false;
+    const changed = new URLSearchParams(query);
+    for (const [name, value] of Object.entries(changes)) {
+      if (value) changed.set(name, value);
+      else changed.delete(name);
+    }
+    if (changed.toString() === query.toString()) return;
+    query = changed;
+    const address = location.pathname + (changed.size > 0 ? `?${changed}` : '') + location.hash;
+    if (replaces) history.replaceState(null, '', address);
+    else history.pushState(null, '', address);
   },
 };
 
@@ -40,6 +74,5 @@ export const sessionPath = (id: string, entry = '') => `/sessions/${part(id)}` +
 export function follow(event: MouseEvent): void {
   if (event.button !== 0 || event.ctrlKey || event.metaKey || event.shiftKey || event.altKey) return;
   event.preventDefault();
-  const { pathname, hash } = event.currentTarget as HTMLAnchorElement;
-  router.go(pathname + hash);
+  router.go((event.currentTarget as HTMLAnchorElement).href);
 }

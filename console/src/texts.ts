@@ -1,9 +1,19 @@
-// All texts of the console: English, Simplified Chinese, Traditional Chinese.
+// The texts that several views share: English, Simplified Chinese, Traditional Chinese. A view that loads when it is
+// first shown brings its own, in a `texts.ts` beside it.
+export type Text = readonly [english: string, simplified: string, traditional: string];
+
 export const texts = {
   newSession: ['New session', '新会话', '新工作階段'],
   sessions: ['Sessions', '会话', '工作階段'],
   settings: ['Settings', '设置', '設定'],
   menu: ['Show sessions', '显示会话', '顯示工作階段'],
+  foldSessions: ['Hide sessions', '隐藏会话', '隱藏工作階段'],
+  toSessions: ['Back to the sessions', '返回会话', '返回工作階段'],
+  toMessage: ['Go to the message box', '转到消息框', '前往訊息框'],
+  changes: ['Changes', '更改', '變更'],
+  files: ['Files', '文件', '檔案'],
+  terminal: ['Terminal', '终端', '終端機'],
+  notBuilt: ['This view is still being built.', '此视图仍在开发中。', '此檢視仍在開發中。'],
   close: ['Close', '关闭', '關閉'],
   cancel: ['Cancel', '取消', '取消'],
   save: ['Save', '保存', '儲存'],
@@ -36,7 +46,7 @@ export const texts = {
 
   prompt: ['Message', '消息', '訊息'],
   promptHint: ['Ask, or say what to change', '提问，或说明要修改什么', '提問，或說明要修改什麼'],
-  promptBusyHint: ['Steer the agent while it works', '在代理工作时引导它', '在代理工作時引導它'],
+  promptBusyHint: ['Steer the agent while it works', '在智能体工作时引导它', '在代理程式工作時引導它'],
   send: ['Send', '发送', '傳送'],
   sendNow: ['Steer', '引导', '引導'],
   sendLater: ['Send afterwards', '稍后发送', '稍後傳送'],
@@ -56,7 +66,7 @@ export const texts = {
 
   conversation: ['Conversation', '对话', '對話'],
   you: ['You', '你', '你'],
-  agent: ['Agent', '代理', '代理'],
+  agent: ['Agent', '智能体', '代理程式'],
   working: ['Working', '工作中', '工作中'],
   thinking: ['Thinking', '思考', '思考'],
   toEnd: ['Go to the end', '跳到末尾', '跳到末端'],
@@ -68,15 +78,15 @@ export const texts = {
   ],
   lost: [
     'Interrupted. The agent does not remember this part.',
-    '已中断。代理不记得这一部分。',
-    '已中斷。代理不記得這一部分。',
+    '已中断。智能体不记得这一部分。',
+    '已中斷。代理程式不記得這一部分。',
   ],
   otherBackend: [
     'This session was made with the external engine.',
     '此会话由外部引擎创建。',
     '此工作階段由外部引擎建立。',
   ],
-  useOwnBackend: ['Go on with the built-in agent', '改用内置代理继续', '改用內建代理繼續'],
+  useOwnBackend: ['Go on with the built-in agent', '改用内置智能体继续', '改用內建代理程式繼續'],
   goOn: ['Go on', '继续', '繼續'],
   goOnText: ['Please go on.', '请继续。', '請繼續。'],
   retrying: [
@@ -98,8 +108,8 @@ export const texts = {
   edit: ['Edit', '编辑', '編輯'],
   waitForEnd: [
     'The agent is working. Stop it first, or wait for its answer.',
-    '代理正在工作。请先停止它，或等待它的回答。',
-    '代理正在工作。請先停止它，或等待它的回答。',
+    '智能体正在工作。请先停止它，或等待它的回答。',
+    '代理程式正在工作。請先停止它，或等待它的回答。',
   ],
   goOnHere: ['Go on from here', '从此处继续', '從此處繼續'],
   forkHere: ['New session from here', '从此处新建会话', '從此處新增工作階段'],
@@ -202,7 +212,7 @@ export const texts = {
   offeredModels: ['Offered models', '提供的模型', '提供的模型'],
   offeredCount: ['{0} of {1}', '{0}/{1}', '{0}/{1}'],
   tools: ['Tools of new sessions', '新会话的工具', '新工作階段的工具'],
-  queueModes: ['Messages sent while the agent works', '代理工作时发送的消息', '代理工作時傳送的訊息'],
+  queueModes: ['Messages sent while the agent works', '智能体工作时发送的消息', '代理程式工作時傳送的訊息'],
   steeringMode: ['Steering', '引导', '引導'],
   followUpMode: ['Sent afterwards', '稍后发送', '稍後傳送'],
   oneAtATime: ['One at a time', '逐条', '逐則'],
@@ -212,7 +222,7 @@ export const texts = {
   cacheWarming: ['Warmed prompt caches', '提示缓存预热', '提示快取預熱'],
   compactionCosts: ['What summaries cost', '总结的费用', '總結的費用'],
   reasoningDrops: ['Dropped thinking', '被丢弃的思考', '被捨棄的思考'],
-  proxy: ['Proxy for requests to models', '模型请求的代理服务器', '模型請求的代理伺服器'],
+  proxy: ['Proxy for requests to models', '模型请求的代理服务器', '模型請求的 Proxy 伺服器'],
   proxyNone: ['None', '无', '無'],
   trust: ["The current project's own settings", '当前项目自身的设置', '目前專案自身的設定'],
   trustThis: [
@@ -235,6 +245,8 @@ export const texts = {
   yes: ['Yes', '是', '是'],
   no: ['No', '否', '否'],
 
+  agentSettings: ['Agent', '智能体', '代理程式'],
+  projectSettings: ['This project', '此项目', '此專案'],
   appearance: ['Appearance', '外观', '外觀'],
   language: ['Language', '语言', '語言'],
   theme: ['Colours', '颜色', '顏色'],
@@ -250,6 +262,6 @@ export const texts = {
     '未设置。仅在向其他机器开放控制台时才需要。',
     '未設定。僅在向其他機器開放主控台時才需要。',
   ],
-} as const satisfies Record<string, readonly [string, string, string]>;
+} as const satisfies Record<string, Text>;
 
 export type TextKey = keyof typeof texts;

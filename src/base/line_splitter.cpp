@@ -9,13 +9,12 @@ void LineSplitter::add(std::string_view bytes) {
       end_line(rest);
       continue;
     }
-    if (!too_long_) begun_ += rest;
+    begun_ += rest;
     end_line(std::exchange(begun_, {}));
   }
-  if (!too_long_) begun_ += bytes;
-  if (begun_.size() <= limit_ + 1) return;  // one more, which may be a "\r"
-  too_long_ = true;
-  begun_ = std::string();
+  if (too_long_) return drop(bytes);
+  begun_ += bytes;
+  if (begun_.size() > limit_ + 1) drop(std::exchange(begun_, {}));  // one more, which may be a "\r"
 }
 
 void LineSplitter::finish() {
@@ -24,10 +23,18 @@ void LineSplitter::finish() {
 
 void LineSplitter::end_line(std::string_view line) {
   if (line.ends_with('\r')) line.remove_suffix(1);
-  if (std::exchange(too_long_, false) || line.size() > limit_)
+  if (too_long_ || line.size() > limit_) {
+    drop(line);
+    too_long_ = false;
     on_dropped_();
-  else
+  } else {
     on_line_(line);
+  }
+}
+
+void LineSplitter::drop(std::string_view piece) {
+  too_long_ = true;
+  if (on_piece_) on_piece_(piece);
 }
 
 }  // namespace corvid

@@ -2,6 +2,8 @@
 
 #include <yaml-cpp/yaml.h>
 
+#include <algorithm>
+
 #include "base/text.h"
 
 namespace corvid {
@@ -77,6 +79,32 @@ std::string repair(std::string_view block) {
   return join(lines, "\n");
 }
 
+/// Whether a line of YAML says exactly this.
+bool reads_as(const std::string& yaml, const Json& value) {
+  const auto read = read_yaml(yaml);
+  return read && *read == value;
+}
+
+std::string write_scalar(const Json& value) {
+  if (value.is_string()) {
+    const std::string text(value.get_string());
+    if (reads_as("- " + text, JsonArray{value}) && reads_as("key: " + text, JsonObject{{"key", value}}))
+      return text;
+  }
+  return write_json(value);  // JSON is YAML as well
+}
+
+void append_member(std::string& yaml, std::string_view key, const Json& value) {
+  yaml += write_scalar(Json(key)) + ':';
+  const auto holds_more = [](const Json& element) { return element.is_structured(); };
+  if (!value.is_array() || value.get_array().empty() || std::ranges::any_of(value.get_array(), holds_more)) {
+    yaml += ' ' + write_scalar(value) + '\n';
+    return;
+  }
+  yaml += '\n';
+  for (const Json& element : value.get_array()) yaml += "  - " + write_scalar(element) + '\n';
+}
+
 }  // namespace
 
 Result<Frontmatter> parse_frontmatter(std::string_view text) {
@@ -97,6 +125,12 @@ Result<Frontmatter> parse_frontmatter(std::string_view text) {
       if (auto second = read_yaml(repaired)) data = std::move(second);
   result.data = TRY(std::move(data));
   return result;
+}
+
+std::string write_frontmatter(const JsonObject& data, std::string_view body) {
+  std::string yaml;
+  for (const auto& [key, value] : data) append_member(yaml, key, value);
+  return "---\n" + yaml + "---\n\n" + std::string(trim(body)) + '\n';
 }
 
 }  // namespace corvid

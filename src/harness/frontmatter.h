@@ -17,4 +17,7 @@ struct Frontmatter {
 /// Values that hold ": " needn't be quoted, though YAML asks for it.
 Result<Frontmatter> parse_frontmatter(std::string_view text);
 
+/// A file that reads back as this data and this body. Texts stand plain where that is safe.
+std::string write_frontmatter(const JsonObject& data, std::string_view body);
+
 }  // namespace corvid

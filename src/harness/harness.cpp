@@ -51,8 +51,12 @@ Result<AgentHarness::Operation> AgentHarness::begin_operation(OperationKind kind
 }
 
 Result<AgentHarness::Operation> AgentHarness::begin_run() {
-  wait_for_compaction();
-  return begin_operation(OperationKind::run, lock_admission());
+  while (true) {
+    wait_for_compaction();
+    const Lock held = lock_admission();
+    if (active_operation() == OperationKind::compaction) continue;  // another one has begun meanwhile
+    return begin_operation(OperationKind::run, held);
+  }
 }
 
 void AgentHarness::wait_for_compaction() const {
@@ -105,6 +109,10 @@ std::optional<ResumeMarker> AgentHarness::take_interrupted_run() {
 bool AgentHarness::has_interrupted_run() const {
   std::lock_guard lock(mutex_);
   return interrupted_run_.has_value();
+}
+
+void AgentHarness::prepare_run(const CancelToken& cancel) const {
+  if (sinks_.prepare_run) sinks_.prepare_run(cancel);
 }
 
 void AgentHarness::notify(const HarnessNotice& notice) const {

@@ -32,7 +32,7 @@ struct HarnessSettings {
   StreamSettings stream = {};                             // of every request
   std::string system_prompt = {};
   std::vector<SharedTool> tools = {};
-  std::vector<std::string> active_tool_names = {};  // empty: all tools
+  std::optional<std::vector<std::string>> active_tool_names = {};  // absent: all tools
   RetryPolicy retry = {};
   CompactionSettings compaction = {};
   std::optional<uint32_t> max_turns_per_run = {};  // 0: no limit; absent: as the environment says
@@ -51,6 +51,9 @@ struct HarnessSinks {
   /// Gets the events of runs, and of messages added between them: also from several threads at once.
   AgentEventSink events = {};
   HarnessNoticeSink notices = {};
+  /// Called at a run's beginning, on its thread, when its prompt is stored: time to complete the settings,
+  /// which it takes up next. The token fires when the run is aborted.
+  std::function<void(const CancelToken&)> prepare_run = {};
 };
 
 class AgentHarness {
@@ -112,6 +115,7 @@ class AgentHarness {
   std::optional<ResumeMarker> take_interrupted_run();
   bool has_interrupted_run() const;
 
+  void prepare_run(const CancelToken& cancel) const;
   void notify(const HarnessNotice& notice) const;
   void emit(const AgentEvent& event) const;
   /// Tells of messages that were added outside of the turn loop.

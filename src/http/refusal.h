@@ -18,6 +18,10 @@ struct Refusal {
 inline Response answer_for(Refusal refusal) {
   return text_response(refusal.status, std::move(refusal.text));
 }
+/// An error may be the answer already.
+inline Response answer_for(Response answer) {
+  return answer;
+}
 
 }  // namespace corvid::http
 

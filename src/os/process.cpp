@@ -1,15 +1,13 @@
 #include "os/process.h"
-#include "os/child_guard.h"
 
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "base/queue.h"
-#include "base/text.h"
+#include "os/child_guard.h"
+#include "os/child_streams.h"
 #include "os/error.h"
-#include "os/poller.h"
 #include "os/process_tree.h"
 #include "os/spawn.h"
 
@@ -17,60 +15,10 @@ namespace corvid {
 namespace {
 
 using Clock = std::chrono::steady_clock;
-using Receiver = std::function<void(std::string_view)>;
 constexpr auto never = Clock::time_point::max();
 
 // What is still in the pipes when a program ends arrives within this time.
 constexpr std::chrono::milliseconds last_output{100};
-
-// Our end of an output stream, and who gets what arrives.
-class OutputPipe {
- public:
-  /// Gives the child's end; none when nobody wants the output.
-  Result<Descriptor> connect(Receiver receiver) {
-    if (!receiver) return Descriptor();
-    receiver_ = std::move(receiver);
-    Pipe pipe = TRY(open_pipe());
-    pipe_ = std::move(pipe.reader);
-    return std::move(pipe.writer);
-  }
-
-  bool open() const { return static_cast<bool>(pipe_); }
-  void watch(Poller& poller) const { poller.watch(pipe_.get(), true, false); }
-
-  /// Passes on what there is if the pipe is the one that is ready.
-  void read_if(int ready, Poller& poller) {
-    if (!open() || pipe_.get() != ready) return;
-    char buffer[65536];  // as much as a pipe holds
-    std::ranges::copy(unfinished_, buffer);
-    const size_t waiting = unfinished_.size();
-    const ssize_t size = TEMP_FAILURE_RETRY(read(pipe_.get(), buffer + waiting, sizeof buffer - waiting));
-    if (size <= 0) {
-      poller.forget(pipe_.get());
-      return close();
-    }
-    // A character that isn't complete waits for its rest.
-    const std::string_view bytes(buffer, waiting + static_cast<size_t>(size));
-    const size_t complete = bytes.size() - unfinished_char_size(bytes);
-    unfinished_ = bytes.substr(complete);
-    if (complete > 0) receiver_(bytes.substr(0, complete));
-  }
-
-  void close() {
-    pipe_.close();
-    if (const std::string rest = std::exchange(unfinished_, {}); !rest.empty()) receiver_(rest);
-  }
-
- private:
-  Descriptor pipe_;
-  Receiver receiver_;
-  std::string unfinished_;
-};
-
-std::unexpected<Error> fail_write(const CancelToken& cancel) {
-  if (cancel.cancelled()) return fail_cancelled();
-  return fail(ErrorKind::timed_out, "the program doesn't read its input");
-}
 
 // "12s", "1.5s", "250ms"
 std::string format_duration(std::chrono::nanoseconds duration) {
@@ -84,13 +32,14 @@ std::string format_duration(std::chrono::nanoseconds duration) {
 // signal can reach a stranger who was given the id of a child already reaped.
 class ChildProcess::Impl {
  public:
-  explicit Impl(ChildOptions options) : options_(std::move(options)) { input_turn_.push({}); }
+  explicit Impl(ChildOptions options) : options_(std::move(options)) {}
   ~Impl();
 
   Result<> start(const ProcessCommand& command);
   Result<int> wait(const CancelToken& cancel);
-  Result<> write(std::string_view bytes, const CancelToken& cancel, std::chrono::nanoseconds limit);
-  void close_input();
+  Result<uint64_t> write(std::string_view bytes) { return input_.write(bytes, poller_); }
+  uint64_t taken_input() const { return input_.taken(); }
+  void close_input() { input_.finish(poller_); }
   void signal(int number) const { send_signal(process_, number); }
   int id() const { return pid_; }
 
@@ -101,20 +50,18 @@ class ChildProcess::Impl {
   void stop(Error reason);
   void kill_all();
   void reap();
-  Result<> write_now(std::string_view bytes, const CancelToken& cancel, Clock::time_point until);
 
   ChildOptions options_;
   pid_t pid_ = 0;
   Descriptor process_;  // readable for good once the child has ended
-  OutputPipe output_;
-  OutputPipe errors_;
+  Poller poller_;
+  ChildOutput output_;
+  ChildOutput errors_;
+  ChildInput input_;
   Clock::time_point until_ = never;  // when the time-out, the grace or the reading after the exit ends
   std::optional<Error> stopped_;     // why we ended it
   bool exited_ = false;
   std::optional<int> exit_code_;  // once reaped
-
-  Descriptor input_;
-  Queue<std::monostate> input_turn_;  // whoever took what is in it may use the input
 };
 
 ChildProcess::Impl::~Impl() {
@@ -125,12 +72,12 @@ ChildProcess::Impl::~Impl() {
 
 Result<> ChildProcess::Impl::start(const ProcessCommand& command) {
   StandardStreams streams;
-  streams.output = TRY(output_.connect(options_.on_output));
+  streams.output = TRY(output_.connect(options_.on_output, options_.on_output_end));
   streams.errors = TRY(errors_.connect(options_.on_errors));
   if (options_.takes_input) {
     Pipe pipe = TRY(open_pipe());
     fcntl(pipe.writer.get(), F_SETFL, O_NONBLOCK);
-    input_ = std::move(pipe.writer);
+    input_.connect(std::move(pipe.writer), options_.input_room);
     streams.input = std::move(pipe.reader);
   }
   pid_ = TRY(spawn(command, std::move(streams)));
@@ -141,24 +88,26 @@ Result<> ChildProcess::Impl::start(const ProcessCommand& command) {
 }
 
 Result<int> ChildProcess::Impl::wait(const CancelToken& cancel) {
-  Poller poller;
-  const OnCancel on_cancel(cancel, [&] { poller.wake(); });
-  poller.watch(process_.get(), true, false);
-  output_.watch(poller);
-  errors_.watch(poller);
+  const OnCancel on_cancel(cancel, [&] { poller_.wake(); });
+  poller_.watch(process_.get(), true, false);
+  output_.watch(poller_);
+  errors_.watch(poller_);
   while (!exited_ || (reading() && Clock::now() < until_)) {
     if (cancel.cancelled()) stop(fail_cancelled().error());
     if (!exited_ && Clock::now() >= until_) handle_time();
     const auto next = std::min(until_, options_.on_round ? options_.on_round() : never);
-    for (const auto& ready : poller.wait(next == never ? std::nullopt : std::optional(next))) {
-      output_.read_if(ready.descriptor, poller);
-      errors_.read_if(ready.descriptor, poller);
+    input_.watch(poller_);
+    for (const auto& ready : poller_.wait(next == never ? std::nullopt : std::optional(next))) {
+      output_.read_if(ready.descriptor, poller_);
+      errors_.read_if(ready.descriptor, poller_);
+      input_.write_if(ready.descriptor, poller_);
       if (ready.descriptor != process_.get()) continue;
-      poller.forget(process_.get());
+      poller_.forget(process_.get());
       handle_exit();
     }
   }
   if (reading() && options_.left_running == LeftRunning::awaited) kill_process_tree(pid_);
+  input_.close(poller_);
   output_.close();
   errors_.close();
   reap();
@@ -198,47 +147,6 @@ void ChildProcess::Impl::reap() {
   exit_code_ = status.si_code == CLD_EXITED ? status.si_status : 128 + status.si_status;
 }
 
-Result<> ChildProcess::Impl::write(std::string_view bytes, const CancelToken& cancel,
-                                   std::chrono::nanoseconds limit) {
-  const auto now = Clock::now();
-  const auto until = limit < never - now ? now + limit : never;
-  if (!(until == never ? input_turn_.pop(cancel) : input_turn_.pop_for(limit, cancel)))
-    return fail_write(cancel);
-  Result<> result = write_now(bytes, cancel, until);
-  input_turn_.push({});
-  return result;
-}
-
-Result<> ChildProcess::Impl::write_now(std::string_view bytes, const CancelToken& cancel,
-                                       Clock::time_point until) {
-  const auto size = bytes.size();
-  while (!bytes.empty()) {
-    const ssize_t written = ::write(input_.get(), bytes.data(), bytes.size());
-    if (written >= 0) {
-      bytes.remove_prefix(static_cast<size_t>(written));
-      continue;
-    }
-    if (errno == EINTR) continue;
-    if (errno != EAGAIN) return fail_system();
-    Poller poller;
-    const OnCancel on_cancel(cancel, [&] { poller.wake(); });
-    poller.watch(input_.get(), false, true);
-    poller.watch(process_.get(), true, false);
-    for (const auto& ready : poller.wait(until == never ? std::nullopt : std::optional(until)))
-      if (ready.descriptor == process_.get()) return fail_system(EPIPE);
-    if (!cancel.cancelled() && Clock::now() < until) continue;
-    if (bytes.size() < size) input_.close();
-    return fail_write(cancel);
-  }
-  return {};
-}
-
-void ChildProcess::Impl::close_input() {
-  input_turn_.pop();
-  input_.close();
-  input_turn_.push({});
-}
-
 ChildProcess::ChildProcess(std::unique_ptr<Impl> impl) : impl_(std::move(impl)) {}
 ChildProcess::ChildProcess(ChildProcess&&) noexcept = default;
 ChildProcess& ChildProcess::operator=(ChildProcess&&) noexcept = default;
@@ -253,9 +161,11 @@ Result<ChildProcess> ChildProcess::start(const ProcessCommand& command, ChildOpt
 Result<int> ChildProcess::wait(const CancelToken& cancel) {
   return impl_->wait(cancel);
 }
-Result<> ChildProcess::write(std::string_view bytes, const CancelToken& cancel,
-                             std::chrono::nanoseconds limit) {
-  return impl_->write(bytes, cancel, limit);
+Result<uint64_t> ChildProcess::write(std::string_view bytes) {
+  return impl_->write(bytes);
+}
+uint64_t ChildProcess::taken_input() const {
+  return impl_->taken_input();
 }
 void ChildProcess::close_input() {
   impl_->close_input();

@@ -64,11 +64,15 @@ struct ChildOptions {
   /// Get the output as it comes, never cut within a UTF-8 character, in the thread that waits.
   /// A stream without a function goes to the null device.
   std::function<void(std::string_view)> on_output, on_errors;
+  /// The output has closed. The program may go on.
+  std::function<void()> on_output_end;
   /// For what is due at a time, such as progress reports: called after each piece of output, and
   /// at the time that it answered last.
   std::function<std::chrono::steady_clock::time_point()> on_round;
   /// Opens a pipe for `write`. Without it the input is at its end from the start.
   bool takes_input = false;
+  /// How much of what was written may wait for the program.
+  size_t input_room = SIZE_MAX;
   std::optional<std::chrono::nanoseconds> timeout;
   /// From SIGTERM to SIGKILL when it has to end. Zero: killed at once.
   std::chrono::milliseconds grace{0};
@@ -95,13 +99,14 @@ class ChildProcess {
   /// For the program alone; nothing happens when it has ended.
   void signal(int number) const;
 
-  /// Writes all of `bytes`, in one piece among those of other threads. Fails when the program has
-  /// ended or closed its input, and with the kind timed_out when it doesn't take them in time. A
-  /// write that was cut off closes the input, since whatever followed would join the torn piece. In
-  /// `on_output` write little: nobody reads meanwhile.
-  Result<> write(std::string_view bytes, const CancelToken& cancel,
-                 std::chrono::nanoseconds limit = std::chrono::nanoseconds::max());
-  /// After the writes under way.
+  /// Gives the program all of `bytes`, in one piece among those of other threads. Never waits: what it
+  /// doesn't take at once goes on its way during `wait`. Fails when the program has ended or closed its
+  /// input, and with the kind busy, having written nothing, when too much waits already. Returns how much was
+  /// written in all.
+  Result<uint64_t> write(std::string_view bytes);
+  /// How much of that the program has taken. A pipe's 64 KiB count as taken.
+  uint64_t taken_input() const;
+  /// After what was written.
   void close_input();
 
  private:

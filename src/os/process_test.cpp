@@ -172,7 +172,7 @@ TEST(ChildProcess, IsWrittenToWhileItsOutputIsRead) {
       writers.start("write", [&, letter] {
         std::string line(300'001, letter);
         line.back() = '\n';
-        for (int i = 0; i < 5; ++i) EXPECT_TRUE(child->write(line, no_cancel));
+        for (int i = 0; i < 5; ++i) EXPECT_TRUE(child->write(line));
       });
     writers.wait();
   }
@@ -182,17 +182,19 @@ TEST(ChildProcess, IsWrittenToWhileItsOutputIsRead) {
   // Whole lines: the letter changes at line ends only.
   for (size_t at = 0; at < output.size(); at += 300'001)
     EXPECT_EQ(output.find_first_not_of(output[at], at), at + 300'000);
-  EXPECT_FALSE(child->write("late", no_cancel));
+  EXPECT_FALSE(child->write("late"));
 }
 
-TEST(ChildProcess, AWriteThatIsCutOffClosesTheInput) {
-  signal(SIGPIPE, SIG_IGN);
+TEST(ChildProcess, TakesNoMoreInputThanMayWait) {
   ChildProcess child =
-      *ChildProcess::start({.program = "sleep", .arguments = {"1000"}}, {.takes_input = true});
-  const CancelToken cancel;
-  cancel.cancel();
-  EXPECT_EQ(child.write(std::string(1'000'000, 'x'), cancel).error().kind, ErrorKind::cancelled);
-  EXPECT_FALSE(child.write("\n", no_cancel));
+      *ChildProcess::start(shell("read line; cat | wc -c"), {.takes_input = true, .input_room = 200'000});
+  EXPECT_TRUE(child.write(std::string(200'000, 'x')));
+  EXPECT_EQ(child.write(std::string(190'000, 'x')).error().kind, ErrorKind::busy);
+  EXPECT_EQ(child.write("\n"), 200'001u);
+  EXPECT_LT(child.taken_input(), 200'001u);
+  child.close_input();
+  EXPECT_EQ(child.wait(no_cancel), 0);
+  EXPECT_EQ(child.taken_input(), 200'001u);
 }
 
 TEST(ChildProcess, PiecesNeverCutACharacter) {
@@ -201,7 +203,7 @@ TEST(ChildProcess, PiecesNeverCutACharacter) {
   const auto on_output = [&](std::string_view bytes) {
     pieces.emplace_back(bytes);
     if (pieces.size() == 3) return;
-    EXPECT_TRUE(child->write("go on\n", no_cancel));
+    EXPECT_TRUE(child->write("go on\n"));
   };
   child = *ChildProcess::start(shell(R"(printf 'a\303'; read line; printf '\251'; read line; printf '\303')"),
                                {.on_output = on_output, .takes_input = true});

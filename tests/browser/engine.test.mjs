@@ -23,7 +23,7 @@ test('what an extension of the engine asks is answered on the page, also after a
   t.after(bench.close);
   const { page, see } = bench;
 
-  await page.goto(bench.url + 'settings');
+  await page.goto(bench.url + 'settings/agent');
   await page.getByLabel('New sessions run in').selectOption('the external nimbo program');
   await bench.begin('Clean up.');
   await see('Delete it?');

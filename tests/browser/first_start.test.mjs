@@ -50,7 +50,7 @@ test('a newcomer adds a key, which is used and never shown again', async (t) => 
   await see('Good morning.');
   assert.equal((await bench.requests()).at(-1).headers['x-api-key'], key);
 
-  await page.goto(bench.url + 'settings');
+  await page.goto(bench.url + 'settings/models');
   await see('Stored');
   const shown = await page.locator('input').evaluateAll((inputs) => inputs.map((input) => input.value).join());
   assert(!((await page.content()) + shown).includes(key));
@@ -70,13 +70,13 @@ test('a password opens the page that was asked for, and again after a restart', 
   // The server lets a while pass after a wrong one: the page waits, and the person doesn't press again.
   await page.getByLabel('Password').fill('open sesame');
   await press('Log in');
-  await page.getByRole('heading', { name: 'Settings' }).waitFor();
+  await page.getByRole('heading', { name: 'Password' }).waitFor();
 
   await bench.stop();
   await bench.restart();
   await page.getByLabel('Password').fill('open sesame');
   await press('Log in');
-  await page.getByRole('heading', { name: 'Settings' }).waitFor();
+  await page.getByRole('heading', { name: 'Password' }).waitFor();
   await press('Log out');
   await page.getByLabel('Password').waitFor();
   assert.deepEqual(bench.faults, []);

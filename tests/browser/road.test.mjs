@@ -24,7 +24,7 @@ test('an answer that streams and writes a file, then is steered, stopped, and re
   await bench.begin('Write a note');
   await page.getByRole('article', { name: 'Agent' }).locator('strong', { hasText: 'note' }).waitFor();
   await ask('/open/half');
-  await page.getByRole('group', { name: 'write' }).getByText('+second').waitFor();
+  await page.getByRole('group', { name: 'Write' }).getByText('2 lines').waitFor();
   await see('It is written.');
   assert.equal(readFileSync(join(bench.project, 'note.txt'), 'utf8'), 'first\nsecond\n');
 
@@ -66,9 +66,10 @@ test('an answer that streams and writes a file, then is steered, stopped, and re
   await page.reload();
   await see('Stopped.');
   await see('Two metres, then.');
-  await page.getByRole('group', { name: 'write' }).getByText('+second').waitFor();
+  await page.getByRole('group', { name: 'Write' }).getByRole('button').click();
+  await page.getByRole('group', { name: 'Write' }).getByText('second').waitFor();
   await page
-    .getByRole('group', { name: 'bash' })
+    .getByRole('group', { name: 'Command' })
     .getByText(/^\d+\.\d s$/)
     .waitFor();
   assert.deepEqual(bench.faults, []);
@@ -170,8 +171,8 @@ test('markup in a name, a prompt, an answer or a file appears as it was written'
   const agent = page.getByRole('article', { name: 'Agent' });
   await agent.locator('pre', { hasText: live }).waitFor();
   await agent.getByText(`Look at ${live} first`).waitFor();
-  await page.getByRole('group', { name: 'read' }).getByRole('button').click();
-  await page.getByRole('group', { name: 'read' }).getByText(`inside: ${live}`).waitFor();
+  await page.getByRole('group', { name: 'Read' }).getByRole('button').click();
+  await page.getByRole('group', { name: 'Read' }).getByText(`inside: ${live}`).waitFor();
   await page.getByRole('article', { name: 'You' }).getByText(`What is ${live}`).waitFor();
   await page.getByRole('navigation', { name: 'Sessions' }).getByRole('heading', { name: live }).waitFor();
   assert.equal(await page.locator('img').count(), 0);

@@ -31,8 +31,10 @@ test('settings show what is stored, and keep what is typed beside them', async (
   t.after(bench.close);
   const { page, see, press } = bench;
   const servers = () => JSON.parse(readFileSync(join(agent, 'models.json'), 'utf8')).providers;
+  const open = (name) => page.getByRole('link', { name, exact: true }).click();
   await page.goto(bench.url + 'settings');
 
+  await open('Models');
   const level = page.getByLabel('Thinking level');
   const before = await level.inputValue();
   await page.route('**/api/models/default', (route) => route.fulfill({ status: 500, json: { error: 'No room' } }));
@@ -40,6 +42,7 @@ test('settings show what is stored, and keep what is typed beside them', async (
   await see('No room');
   assert.equal(await level.inputValue(), before);
 
+  await open('Agent');
   const held = await holdFirst(page, 'PUT', '**/api/tools/settings');
   await page.getByRole('checkbox', { name: 'read' }).click();
   await held.arrived;
@@ -47,6 +50,7 @@ test('settings show what is stored, and keep what is typed beside them', async (
   held.release();
   for (const name of ['read', 'bash']) await page.getByRole('checkbox', { name, checked: false }).waitFor();
 
+  await open('Models');
   await press('Add a server');
   await page.getByLabel('Name', { exact: true }).fill('scripted');
   await page.getByLabel('Address').fill(bench.modelUrl + '/v1');

@@ -1,6 +1,6 @@
 // Language, colours and who runs new sessions, kept in this browser.
 import type { Backend } from '../api/types';
-import { texts, type TextKey } from '../texts';
+import { texts, type Text, type TextKey } from '../texts';
 
 export const locales = { en: 'English', 'zh-CN': '简体中文', 'zh-TW': '繁體中文' } as const;
 export type Locale = keyof typeof locales;
@@ -64,9 +64,9 @@ export const preferences = {
   },
 };
 
-/** A text in the chosen language; {0}, {1} stand for the values. */
-export function t(key: TextKey, ...values: (string | number)[]): string {
-  const text = texts[key][locale === 'en' ? 0 : locale === 'zh-CN' ? 1 : 2];
+/** A text in the chosen language, a shared one or a view's own; {0}, {1} stand for the values. */
+export function t(key: TextKey | Text, ...values: (string | number)[]): string {
+  const text = (typeof key === 'string' ? texts[key] : key)[locale === 'en' ? 0 : locale === 'zh-CN' ? 1 : 2];
   return text.replace(/\{(\d)\}/g, (_, index: string) => String(values[Number(index)] ?? ''));
 }
 

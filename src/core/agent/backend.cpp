@@ -6,13 +6,11 @@
 #include "base/time.h"
 #include "core/agent/session_model.h"
 #include "core/agent/session_records.h"
-#include "core/agent/system_prompt.h"
-#include "core/settings/tools.h"
+#include "core/settings/settings.h"
 #include "harness/create.h"
 #include "harness/error.h"
 #include "harness/session/durable_store.h"
 #include "harness/session/entry_line.h"
-#include "tools/builtin_tool.h"
 #include "tools/inline_images.h"
 
 namespace corvid {
@@ -39,23 +37,14 @@ std::string choose_thinking_level(const AgentPaths& paths, const SessionStorage&
   return load_settings(paths).default_thinking_level.value_or(usual_thinking_level);
 }
 
-std::vector<std::string> choose_tools(const AgentPaths& paths, const std::string& cwd,
-                                      const SessionStorage& session, const std::vector<SharedTool>& tools) {
-  auto names = read_tool_selection(session);
-  if (!names) names = load_default_tools(paths, cwd);
-  std::erase_if(*names, [&](const std::string& name) {
-    return std::ranges::none_of(tools, [&](const SharedTool& tool) { return tool->name() == name; });
-  });
-  return *std::move(names);
-}
-
 }  // namespace
 
 Result<std::unique_ptr<NativeBackend>> NativeBackend::start(SessionPlace place,
                                                             BackendSurroundings surroundings,
-                                                            const std::optional<Model>& preferred) {
+                                                            const std::optional<Model>& preferred,
+                                                            const CancelToken& cancel) {
   std::unique_ptr<NativeBackend> backend(new NativeBackend(std::move(place), std::move(surroundings)));
-  TRY(backend->assemble(preferred));
+  TRY(backend->assemble(preferred, cancel));
   return backend;
 }
 
@@ -63,38 +52,55 @@ NativeBackend::~NativeBackend() {
   close();
 }
 
-Result<> NativeBackend::assemble(const std::optional<Model>& preferred) {
+Result<> NativeBackend::assemble(const std::optional<Model>& preferred, const CancelToken& cancel) {
   const SessionHandle session = TRY(open_durable_session_store(around_.paths.sessions_dir, place_.file));
+  if (cancel.cancelled()) return fail(ErrorKind::cancelled, "The start of the session's agent was cancelled");
   auto model = preferred ? preferred : choose_model(around_.paths, *session);
   if (!model) return fail("No model selected. Configure a provider in Settings › Models.");
   around_.events->begin_backend();
-  harness_ = TRY(
-      create_agent_harness({.session = session,
-                            .settings = collect_settings(*session, *std::move(model)),
-                            .queue_modes = load_settings(around_.paths, place_.cwd).queue_modes,
-                            .sinks = {.events = [this](const AgentEvent& event) { handle_event(event); }}}));
+  harness_ =
+      TRY(create_agent_harness({.session = session,
+                                .settings = collect_settings(*session, *std::move(model)),
+                                .queue_modes = load_settings(around_.paths, place_.cwd).queue_modes,
+                                .sinks = {.events = [this](const AgentEvent& event) { handle_event(event); },
+                                          .prepare_run =
+                                              [this](const CancelToken& cancel) {
+                                                (void)complete_tools(Equipment::Late::as_chosen, cancel);
+                                              }}}));
   return {};
 }
 
 HarnessSettings NativeBackend::collect_settings(const SessionStorage& session, Model model) {
   const Settings user = load_settings(around_.paths, place_.cwd);
-  std::vector<SharedTool> tools =
-      new_builtin_tools({.env = std::make_shared<HarnessEnv>(place_.cwd, around_.workspace_roots)});
-  const std::vector<std::string> active = choose_tools(around_.paths, place_.cwd, session, tools);
+  equipment_.emplace(around_.tool_sources,
+                     ToolSession{.paths = around_.paths,
+                                 .workspace_roots = around_.workspace_roots,
+                                 .place = place_,
+                                 .options = around_.options},
+                     read_tool_selection(session));
   const std::string level = choose_thinking_level(around_.paths, session);
   set_thinking_level_name(level);
   const std::string provider = model.provider;
-  return {
+  HarnessSettings settings{
       .model = std::move(model),
       .thinking_level = enum_value<ThinkingLevel>(level).value_or(ThinkingLevel::off),
       .providers = {new_session_provider(around_.paths, provider)},
       .stream = {.max_retries = user.request_max_retries},
-      .system_prompt = build_system_prompt(around_.paths, place_.cwd, active),
-      .tools = std::move(tools),
-      .active_tool_names = encode_tool_selection(active),
       .retry = user.retry,
       .fit_images = fit_inline_images,
   };
+  equipment_->apply_to(settings);
+  return settings;
+}
+
+Result<> NativeBackend::choose_tools(std::optional<std::vector<std::string>> names) {
+  equipment_->choose(std::move(names));
+  return harness_->change_settings([&](HarnessSettings& settings) { equipment_->apply_to(settings); });
+}
+
+Result<> NativeBackend::complete_tools(Equipment::Late which, const CancelToken& cancel) {
+  if (!TRY(equipment_->fetch_late_tools(which, cancel))) return {};
+  return harness_->change_settings([&](HarnessSettings& settings) { equipment_->apply_to(settings); });
 }
 
 Result<bool> NativeBackend::prompt(const std::string& text, std::vector<ImageContent> images,
@@ -106,22 +112,37 @@ Result<bool> NativeBackend::prompt(const std::string& text, std::vector<ImageCon
       start_run([this, text, images = std::move(images)] { return harness_->prompt(text, images); });
       return false;
     }
-    const SharedMessage message = user_message(text, std::move(images));
-    if (queue == QueueKind::steer)
-      TRY(harness_->steer(message));
-    else
-      TRY(harness_->follow_up(message));
+    TRY(enqueue(user_message(text, std::move(images)), queue));
   }
   publish_queues();
   return true;
 }
 
-Result<RunOutcome> NativeBackend::deliver(SharedMessage message, const HarnessHandle::Delivery& delivery) {
-  const std::lock_guard lock(turnover_);
-  if (closing().cancelled()) return harness_closed_error();
-  if (busy_ || !delivery.start_run) return harness_->submit_message(std::move(message), delivery);
-  start_run([this, message, delivery] { return harness_->submit_message(message, delivery); });
-  return RunOutcome{.end = RunEnd::completed};
+Result<Delivered> NativeBackend::deliver(SharedMessage message, const HarnessHandle::Delivery& how) {
+  {
+    const std::lock_guard lock(turnover_);
+    if (closing().cancelled()) return harness_closed_error();
+    if (how.queue == QueueKind::next_run) {
+      TRY(harness_->queue_for_next_run(std::move(message)));
+    } else if (!how.start_run) {
+      TRY(harness_->append_message(std::move(message)));
+      return Delivered::appended;
+    } else if (!busy_) {
+      start_run([this, message] { return harness_->prompt_messages({message}); });
+      return Delivered::started_run;
+    } else {
+      // Also when that run hasn't begun yet: it was promised to somebody.
+      TRY(enqueue(std::move(message), how.queue));
+    }
+  }
+  publish_queues();
+  return Delivered::queued;
+}
+
+Result<> NativeBackend::enqueue(SharedMessage message, QueueKind queue) {
+  TRY(queue == QueueKind::steer ? harness_->steer(std::move(message))
+                                : harness_->follow_up(std::move(message)));
+  return {};
 }
 
 bool NativeBackend::busy() const {
@@ -178,8 +199,14 @@ void NativeBackend::report_warnings() {
   }
 }
 
+void NativeBackend::on_turn_end(TurnListener listener) {
+  turn_listener_.with([&](TurnListener& held) { held = std::move(listener); });
+}
+
 void NativeBackend::handle_event(const AgentEvent& event) {
   around_.events->publish(event);
+  if (const auto* end = std::get_if<TurnEndEvent>(&event))
+    if (const TurnListener listener = turn_listener_.with(std::identity())) listener(*end);
   // A run has taken a message that waited.
   const auto* start = std::get_if<MessageStartEvent>(&event);
   if (start && harness_ && shows_queued_ && !std::holds_alternative<AssistantMessage>(*start->message))
@@ -218,6 +245,7 @@ void NativeBackend::close() {
   stop();
   if (harness_) harness_->close();
   runs_.wait();
+  if (equipment_) equipment_->close();
   if (harness_ && !over_.exchange(true)) around_.events->end_backend();
 }
 

@@ -11,34 +11,36 @@
 
 #include "base/guarded.h"
 #include "base/task.h"
+#include "core/agent/equipment.h"
 #include "core/agent/events.h"
 #include "core/sessions/stats.h"
-#include "core/settings/paths.h"
 #include "harness/handle.h"
-#include "os/allowed_roots.h"
 
 namespace corvid {
-
-/// What a session is, whether an agent works in it or not.
-struct SessionPlace {
-  std::string id;
-  std::string file;
-  std::string cwd;
-};
 
 struct BackendSurroundings {
   const AgentPaths& paths;
   AllowedRoots& workspace_roots;
+  const ToolSources& tool_sources;
   std::shared_ptr<SessionEvents> events;
+  AgentSessionOptions options = {};
+};
+
+/// What became of a message.
+enum class Delivered : uint8_t {
+  started_run,
+  queued,    // for the active run, or for the next one
+  appended,  // joined the conversation, and nobody answers it
 };
 
 /// Commands work on it side by side, from any thread.
 class NativeBackend {
  public:
   /// Opens the conversation, which must have no other backend. Fails when there is no model for it:
-  /// neither `preferred`, nor the one used last, nor a default.
+  /// neither `preferred`, nor the one used last, nor a default; and when the token fires meanwhile.
   static Result<std::unique_ptr<NativeBackend>> start(SessionPlace place, BackendSurroundings surroundings,
-                                                      const std::optional<Model>& preferred);
+                                                      const std::optional<Model>& preferred,
+                                                      const CancelToken& cancel);
   ~NativeBackend();
 
   const SessionPlace& place() const { return place_; }
@@ -49,9 +51,20 @@ class NativeBackend {
   /// Starts a run with the prompt, which goes on by itself, or queues it while one is active. False when
   /// it started one. How a run ends is an event.
   Result<bool> prompt(const std::string& text, std::vector<ImageContent> images, QueueKind queue);
-  /// Adds a message of the program's own in the same way.
-  Result<RunOutcome> deliver(SharedMessage message, const HarnessHandle::Delivery& delivery);
+  /// Adds a message of the program's own in the same way, or without a run. Returns at once.
+  Result<Delivered> deliver(SharedMessage message, const HarnessHandle::Delivery& how);
   bool busy() const;
+
+  using TurnListener = std::function<void(const TurnEndEvent&)>;
+  /// Hears of the end of each turn on the run's own thread: what it queues for steering is in the very next
+  /// request. Replaces the listener before. A call under way may outlast it.
+  void on_turn_end(TurnListener listener);
+
+  const Equipment& equipment() const { return *equipment_; }
+  /// Nothing: the usual tools. Active runs go on with theirs.
+  Result<> choose_tools(std::optional<std::vector<std::string>> names);
+  /// Has all tools join that take a while, so that they can be listed.
+  Result<> fetch_all_tools(const CancelToken& cancel) { return complete_tools(Equipment::Late::all, cancel); }
 
   void publish(Json event) { around_.events->publish(SharedJson(std::move(event))); }
   /// Tells which messages wait.
@@ -79,8 +92,10 @@ class NativeBackend {
 
   NativeBackend(SessionPlace place, BackendSurroundings surroundings)
       : place_(std::move(place)), around_(std::move(surroundings)) {}
-  Result<> assemble(const std::optional<Model>& preferred);
+  Result<> assemble(const std::optional<Model>& preferred, const CancelToken& cancel);
   HarnessSettings collect_settings(const SessionStorage& session, Model model);
+  Result<> complete_tools(Equipment::Late which, const CancelToken& cancel);
+  Result<> enqueue(SharedMessage message, QueueKind queue);
   void handle_event(const AgentEvent& event);
   void start_run(Run run);
   void run_to_end(const Run& run);
@@ -97,7 +112,10 @@ class NativeBackend {
   const BackendSurroundings around_;
   Guarded<Counted> counted_;
   Guarded<std::string> thinking_level_;
-  std::optional<HarnessHandle> harness_;  // there once assembled
+  Guarded<TurnListener> turn_listener_;
+  // There once assembled.
+  std::optional<Equipment> equipment_;
+  std::optional<HarnessHandle> harness_;
   // Held while a message is queued behind a run, and while a run looks for such at its end: none is left
   // behind in between.
   std::mutex turnover_;

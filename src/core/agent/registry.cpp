@@ -26,10 +26,12 @@ Result<AgentSessionRegistry::Session> AgentSessionRegistry::open(const std::stri
       if (!file) return fail(ErrorKind::not_found, "Session not found");
       const SessionHeader header = TRY(read_session_header(*file));
       add_allowed_root(workspace_roots_, header.cwd);
-      const auto opened = std::make_shared<AgentSession>(
-          SessionPlace{.id = header.id, .file = *file, .cwd = header.cwd},
-          BackendSurroundings{
-              .paths = paths_, .workspace_roots = workspace_roots_, .events = events(header.id)});
+      const auto opened =
+          std::make_shared<AgentSession>(SessionPlace{.id = header.id, .file = *file, .cwd = header.cwd},
+                                         BackendSurroundings{.paths = paths_,
+                                                             .workspace_roots = workspace_roots_,
+                                                             .tool_sources = tool_sources_,
+                                                             .events = events(header.id)});
       // Another may have opened it meanwhile: one file has one session.
       session = sessions_.with([&](Sessions& sessions) {
         sessions.try_emplace(header.id, opened);

@@ -21,6 +21,9 @@ class AgentSessionRegistry {
   AgentSessionRegistry(const AgentPaths& paths, AllowedRoots& workspace_roots)
       : paths_(paths), workspace_roots_(workspace_roots) {}
 
+  /// Where the agents' tools come from: whoever adds to them does it before the first agent starts.
+  ToolSources& tool_sources() { return tool_sources_; }
+
   /// A mere look: null when nobody has opened the session.
   Session find(const std::string& id) const;
   /// For whoever gives it a command: it isn't idle from then on. Opened from its file if need be, which
@@ -48,6 +51,7 @@ class AgentSessionRegistry {
 
   const AgentPaths& paths_;
   AllowedRoots& workspace_roots_;
+  ToolSources tool_sources_;
   Guarded<std::map<std::string, std::weak_ptr<SessionEvents>>> events_;
   Guarded<Sessions> sessions_;
 };

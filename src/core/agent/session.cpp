@@ -9,7 +9,7 @@ Result<std::shared_ptr<NativeBackend>> AgentSession::backend(const std::optional
   const std::lock_guard lock(transition_);
   if (auto backend = running_backend()) return backend;
   if (closed()) return harness_closed_error();
-  std::shared_ptr<NativeBackend> backend = TRY(NativeBackend::start(place_, around_, preferred));
+  std::shared_ptr<NativeBackend> backend = TRY(NativeBackend::start(place_, around_, preferred, closing_));
   const bool closed = state_.with([&](State& state) {
     if (!state.closed) state.backend = backend;
     return state.closed;
@@ -37,6 +37,7 @@ std::chrono::nanoseconds AgentSession::idle_time() const {
 
 void AgentSession::close() {
   state_.with([](State& state) { state.closed = true; });
+  closing_.cancel();
   const std::lock_guard lock(transition_);
   if (const auto backend = running_backend()) backend->close();
 }

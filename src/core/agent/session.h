@@ -19,6 +19,10 @@ class AgentSession {
   const SessionPlace& place() const { return place_; }
   const AgentPaths& paths() const { return around_.paths; }
   const std::shared_ptr<SessionEvents>& events() const { return around_.events; }
+  /// What an agent of this session would be told that had these tools.
+  std::string system_prompt(const std::vector<std::string>& tools) const {
+    return around_.tool_sources.system_prompt(around_.paths, place_.cwd, tools, around_.options.prompt);
+  }
 
   /// Starts the agent unless it works already; commands that come together start one. A start that failed
   /// leaves nothing, and the next call tries again. `preferred` is the model to start with.
@@ -49,6 +53,7 @@ class AgentSession {
   const SessionPlace place_;
   const BackendSurroundings around_;
   const int64_t opened_at_ = now_ms();
+  const CancelToken closing_;
   std::mutex transition_;  // held while the agent starts or ends
   Guarded<State> state_;
 };

@@ -1,13 +1,13 @@
 #include "core/agent/session_records.h"
 
 #include "core/settings/json_file.h"
+#include "harness/session/entry_line.h"
 #include "harness/session/reader.h"
 
 namespace corvid {
 namespace {
 
 constexpr std::string_view backend_entry = "corvid:agent-backend";
-constexpr std::string_view tools_entry = "corvid:tool-selection";
 
 struct ToolChoice {
   std::optional<std::vector<std::string>> names;  // nothing: the usual ones again
@@ -19,7 +19,10 @@ std::optional<ToolChoice> read_choice(const Json& data) {
   if (!version || *version != Json(1)) return std::nullopt;
   if (const Json* cleared = find_member(data, "cleared"); cleared && *cleared == Json(true))
     return ToolChoice{};
-  if (auto tools = text_elements(find_member(data, "tools"))) return ToolChoice{std::move(tools)};
+  if (auto tools = text_elements(find_member(data, "tools"))) {
+    std::erase(*tools, no_tools_marker);
+    return ToolChoice{std::move(tools)};
+  }
   return std::nullopt;
 }
 
@@ -60,11 +63,6 @@ AgentBackendKind recorded_session_backend(const std::string& file) {
   }
 }
 
-std::vector<std::string> encode_tool_selection(std::vector<std::string> names) {
-  if (names.empty()) names.emplace_back(no_tools_marker);
-  return names;
-}
-
 std::optional<std::vector<std::string>> read_tool_selection(const SessionStorage& session) {
   const auto entries = session.list_entries();
   if (!entries) return std::nullopt;
@@ -72,7 +70,7 @@ std::optional<std::vector<std::string>> read_tool_selection(const SessionStorage
     // Read back from its file, a choice of tools is an entry of its own kind.
     if (const auto* chosen = entry->as<ActiveToolsEntry>()) return chosen->active_tool_names;
     const auto* custom = entry->as<CustomEntry>();
-    if (!custom || custom->custom_type != tools_entry || !custom->data) continue;
+    if (!custom || custom->custom_type != tool_selection_type || !custom->data) continue;
     if (const auto choice = read_choice(**custom->data)) return choice->names;
   }
   return std::nullopt;
@@ -82,10 +80,10 @@ std::optional<std::vector<std::string>> read_tool_selection(const std::string& f
   ToolChoice newest;
   auto reader = SessionReader::open(file);
   while (reader) {
-    const auto entry = reader->next(tools_entry);
+    const auto entry = reader->next(tool_selection_type);
     if (!entry || !*entry) break;
     const Json* data = find_member(**entry, "data");
-    if (string_member(**entry, "customType") != tools_entry || !data) continue;
+    if (string_member(**entry, "customType") != tool_selection_type || !data) continue;
     if (auto choice = read_choice(*data)) newest = *std::move(choice);
   }
   return newest.names;
@@ -95,13 +93,14 @@ Result<> record_tool_selection(SessionStorage& session,
                                const std::optional<std::vector<std::string>>& names) {
   TRY(session.append_entry(
       {.id = session.next_id(),
-       .content = CustomEntry{std::string(tools_entry), SharedJson(choice_json(names))}}));
+       .content = CustomEntry{std::string(tool_selection_type), SharedJson(choice_json(names))}}));
   return {};
 }
 
 Result<> record_tool_selection(const std::string& file,
                                const std::optional<std::vector<std::string>>& names) {
-  return append_session_entry(file, "custom", {{"customType", tools_entry}, {"data", choice_json(names)}});
+  return append_session_entry(file, "custom",
+                              {{"customType", tool_selection_type}, {"data", choice_json(names)}});
 }
 
 }  // namespace corvid

@@ -30,10 +30,6 @@ Result<> record_session_backend(const std::string& file, AgentBackendKind kind);
 /// The engine's where the file says nothing or can't be read.
 AgentBackendKind recorded_session_backend(const std::string& file);
 
-/// Stands for "no tools" where an empty list would mean all of them.
-inline constexpr std::string_view no_tools_marker = "__corvid_no_tools__";
-std::vector<std::string> encode_tool_selection(std::vector<std::string> names);
-
 /// The tools that were chosen for the session; nothing when it has the usual ones.
 std::optional<std::vector<std::string>> read_tool_selection(const SessionStorage& session);
 /// Without names the usual tools are back.

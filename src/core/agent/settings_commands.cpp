@@ -4,10 +4,7 @@
 #include "core/agent/commands.h"
 #include "core/agent/session_model.h"
 #include "core/agent/session_records.h"
-#include "core/agent/system_prompt.h"
 #include "core/settings/json_file.h"
-#include "core/settings/tools.h"
-#include "tools/builtin_tool.h"
 
 namespace corvid {
 namespace {
@@ -19,14 +16,12 @@ Result<> record_choice(NativeBackend& backend, EntryContent choice) {
   return {};
 }
 
-Json tool_json(const AgentTool& tool, const std::vector<std::string>& active) {
+Json tool_json(const AgentTool& tool, bool active, const ToolNote& note) {
   Json json = to_json(tool.definition());
   JsonObject& members = json.get_object();
-  members["active"] = std::ranges::find(active, tool.name()) != active.end();
+  members["active"] = active;
   members["declarationHidden"] = false;
-  const BuiltinTool* builtin = builtin_tool_by_name(tool.name());
-  if (builtin && !builtin->guidelines.empty())
-    members["promptGuidelines"] = JsonArray(builtin->guidelines.begin(), builtin->guidelines.end());
+  if (!note.guidelines.empty()) members["promptGuidelines"] = to_json(note.guidelines);
   return json;
 }
 
@@ -61,24 +56,23 @@ Result<Json> set_thinking_level(NativeBackend& backend, const Json& command) {
 }
 
 Result<Json> get_tools(NativeBackend& backend, const Json& /*command*/) {
+  TRY(backend.fetch_all_tools(backend.closing()));
   const HarnessSettings settings = TRY(backend.harness().settings());
+  const auto& active = settings.active_tool_names;
   JsonArray list;
-  for (const SharedTool& tool : settings.tools) list.push_back(tool_json(*tool, settings.active_tool_names));
+  for (const SharedTool& tool : settings.tools)
+    list.push_back(tool_json(*tool, !active || std::ranges::count(*active, tool->name()) > 0,
+                             backend.equipment().note(tool->name())));
   return list;
 }
 
 Result<Json> set_tools(NativeBackend& backend, const Json& command) {
   const Json* wanted = find_member(command, "toolNames");
-  const auto chosen = text_elements(wanted);  // nothing: the usual ones
-  const std::string& cwd = backend.place().cwd;
-  const std::vector<std::string> names = chosen ? *chosen : load_default_tools(backend.paths(), cwd);
-  std::string system_prompt = build_system_prompt(backend.paths(), cwd, names);
-  // Without a word about tools the session follows the settings again.
-  TRY(record_tool_selection(backend.harness().session(), wanted ? std::optional(names) : std::nullopt));
-  TRY(backend.harness().change_settings([&](HarnessSettings& settings) {
-    settings.active_tool_names = encode_tool_selection(names);
-    settings.system_prompt = std::move(system_prompt);
-  }));
+  auto chosen = text_elements(wanted);
+  // Without a word about tools the session follows the settings again. What is no list keeps the usual ones.
+  if (wanted && !chosen) chosen = backend.equipment().usual_tools();
+  TRY(record_tool_selection(backend.harness().session(), chosen));
+  TRY(backend.choose_tools(std::move(chosen)));
   return JsonObject{{"sessionId", backend.place().id}, {"recreated", false}};
 }
 

@@ -2,7 +2,6 @@
 
 #include <cmath>
 
-#include "core/agent/system_prompt.h"
 #include "core/settings/settings.h"
 #include "harness/compaction/cut_point.h"
 #include "harness/session/durable_store.h"
@@ -101,8 +100,7 @@ Json agent_state_json(const AgentSession& session, SystemPrompt system_prompt) {
     parts.model = last_model_json(*stored);
   }
   JsonObject state = state_json(parts);
-  if (system_prompt == SystemPrompt::shown)
-    state["systemPrompt"] = build_system_prompt(session.paths(), session.place().cwd, usual_tools);
+  if (system_prompt == SystemPrompt::shown) state["systemPrompt"] = session.system_prompt(usual_tools);
   return state;
 }
 

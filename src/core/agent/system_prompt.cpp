@@ -9,12 +9,12 @@
 #include "harness/frontmatter.h"
 #include "os/file.h"
 #include "os/path.h"
-#include "tools/builtin_tool.h"
 
 namespace corvid {
 namespace {
 
 using Texts = std::vector<std::string>;
+using Tools = std::vector<ToolNote>;
 
 constexpr std::string_view usual_beginning =
     "You are an expert coding assistant operating inside nimbo, a coding agent harness. You help users by "
@@ -54,25 +54,27 @@ bool holds(const Texts& texts, std::string_view text) {
   return std::ranges::find(texts, text) != texts.end();
 }
 
-std::string tools_section(const Texts& tools) {
+bool holds(const Tools& tools, std::string_view name) {
+  return std::ranges::find(tools, name, &ToolNote::name) != tools.end();
+}
+
+std::string tools_section(const Tools& tools) {
   Texts lines;
-  for (const auto& name : tools)
-    if (const BuiltinTool* tool = builtin_tool_by_name(name); tool && !tool->summary.empty())
-      lines.push_back(fmt::format("- {}: {}", name, tool->summary));
+  for (const ToolNote& tool : tools)
+    if (!tool.summary.empty()) lines.push_back(fmt::format("- {}: {}", tool.name, tool.summary));
   return (lines.empty() ? "(none)" : join(lines, "\n")) +
          "\n\nIn addition to the tools above, you may have access to other custom tools depending on the "
          "project.";
 }
 
-std::string rules_section(const Texts& tools) {
+std::string rules_section(const Tools& tools) {
   Texts rules;
   const auto add = [&](std::string_view rule) {
     if (std::string line = fmt::format("- {}", rule); !holds(rules, line)) rules.push_back(std::move(line));
   };
   const bool can_search = holds(tools, "grep") || holds(tools, "find") || holds(tools, "ls");
   if (holds(tools, "bash") && !can_search) add("Use bash for file operations like ls, rg, find");
-  for (const auto& name : tools)
-    if (const BuiltinTool* tool = builtin_tool_by_name(name)) std::ranges::for_each(tool->guidelines, add);
+  for (const ToolNote& tool : tools) std::ranges::for_each(tool.guidelines, add);
   add("Be concise in your responses");
   add("Show file paths clearly when working with files");
   return join(rules, "\n");
@@ -157,7 +159,7 @@ std::string selected_skills(const LoadedSkills& loaded, const Texts& names) {
   return text;
 }
 
-std::string skills_section(const AgentPaths& paths, const std::string& cwd, const Texts& tools,
+std::string skills_section(const AgentPaths& paths, const std::string& cwd, const Tools& tools,
                            const SystemPromptOptions& options) {
   const bool reads = holds(tools, "read");
   if (!options.with_skills) return "";
@@ -177,7 +179,7 @@ std::string skills_section(const AgentPaths& paths, const std::string& cwd, cons
 
 }  // namespace
 
-std::string build_system_prompt(const AgentPaths& paths, const std::string& cwd, const Texts& tools,
+std::string build_system_prompt(const AgentPaths& paths, const std::string& cwd, const Tools& tools,
                                 const SystemPromptOptions& options) {
   if (options.replacement) return std::string(trim(*options.replacement));
 

@@ -12,6 +12,13 @@
 
 namespace corvid {
 
+/// What people and models are told of a tool before anyone calls it.
+struct ToolNote {
+  std::string name;
+  std::string summary = {};                  // its line in the system prompt; empty: none
+  std::vector<std::string> guidelines = {};  // and what the prompt says on its use
+};
+
 struct SystemPromptOptions {
   /// The whole prompt, in place of all that follows.
   std::optional<std::string> replacement;
@@ -23,9 +30,8 @@ struct SystemPromptOptions {
 };
 
 /// Made of the files that lie there now. Never fails: what can't be read counts as absent, and a
-/// log line names it. `tools` are the names of the session's active tools.
+/// log line names it. `tools` are the session's active ones.
 std::string build_system_prompt(const AgentPaths& paths, const std::string& cwd,
-                                const std::vector<std::string>& tools,
-                                const SystemPromptOptions& options = {});
+                                const std::vector<ToolNote>& tools, const SystemPromptOptions& options = {});
 
 }  // namespace corvid

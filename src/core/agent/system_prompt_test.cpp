@@ -1,4 +1,4 @@
-#include "core/agent/system_prompt.h"
+#include "core/agent/equipment.h"
 
 #include "base/text.h"
 #include "core/settings/project_fixture.h"
@@ -13,7 +13,7 @@ using testing::Not;
 class SystemPromptTest : public ProjectTest {
  protected:
   std::string prompt(const std::vector<std::string>& tools, const SystemPromptOptions& options = {}) const {
-    std::string text = build_system_prompt(paths, project, tools, options);
+    std::string text = ToolSources().system_prompt(paths, project, tools, options);
     // This machine may have an engine, whose documentation is named then.
     if (const size_t docs = text.find("<docs>"); docs != std::string::npos)
       text.erase(docs, text.find("<addendum>") - docs);

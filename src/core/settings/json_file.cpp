@@ -45,11 +45,11 @@ std::string strip_json_comments(std::string text) {
   return text;
 }
 
-Result<JsonObject> read_for_change(const std::string& path) {
+Result<JsonObject> read_for_change(const std::string& path, const JsonChangeOptions& options) {
   const auto text = read_file(path);
   if (!text && text.error().kind == ErrorKind::not_found) return JsonObject();
   if (!text) return fail(text.error().kind, "{} can't be read: {}", to_utf8(path), text.error().message);
-  auto value = parse_json_object_text(*text);
+  auto value = options.plain_json ? parse_json_value_text(*text) : parse_json_object_text(*text);
   if (!value) return fail(ErrorKind::invalid, "{} is damaged: {}", to_utf8(path), value.error().message);
   if (!value->is_object()) return fail(ErrorKind::invalid, "{} is not an object", to_utf8(file_name(path)));
   return std::move(value->get_object());
@@ -90,12 +90,12 @@ Result<> write_json_object_file(const std::string& path, const Json& value) {
 
 Result<JsonObject> change_json_file(const std::string& path,
                                     const std::function<Result<>(JsonObject&)>& change,
-                                    const FileLockOptions& lock, const CancelToken& cancel) {
-  const FileLockGuard guard = TRY(acquire_file_lock(path, lock, cancel));
-  const JsonObject old = TRY(read_for_change(path));
+                                    const JsonChangeOptions& options, const CancelToken& cancel) {
+  const FileLockGuard guard = TRY(acquire_file_lock(path, options.lock, cancel));
+  const JsonObject old = TRY(read_for_change(path, options));
   JsonObject object = old;
   TRY(change(object));
-  if (object != old) TRY(write_json_object_file(path, object));
+  if (options.write_always || object != old) TRY(write_json_object_file(path, object));
   return object;
 }
 

@@ -32,14 +32,20 @@ std::optional<std::vector<std::string>> text_elements(const Json* list);
 /// files can hold secrets.
 Result<> write_json_object_file(const std::string& path, const Json& value);
 
+struct JsonChangeOptions {
+  bool plain_json = false;    // a file with comments, which a change would lose, is damaged
+  bool write_always = false;  // even if nothing changed
+  FileLockOptions lock = {};
+};
+
 /// Changes one object in a file that others may change at the same time: locks it, reads it,
 /// calls `change` and writes the outcome, which is returned. A missing file is an empty object.
 /// A file that can't be read, is damaged or holds no object is an error that names it, and so is
-/// an error of `change`; nothing is written then, nor when nothing changed. `change` runs under
-/// the lock, so it must be quick.
+/// an error of `change`; nothing is written then, nor as a rule when nothing changed. `change` runs
+/// under the lock, so it must be quick.
 Result<JsonObject> change_json_file(const std::string& path,
                                     const std::function<Result<>(JsonObject&)>& change,
-                                    const FileLockOptions& lock = {},
+                                    const JsonChangeOptions& options = {},
                                     const CancelToken& cancel = CancelToken::none());
 
 }  // namespace corvid

@@ -72,7 +72,7 @@ TEST(JsonFile, NothingIsWrittenWithoutTheLockOrAChange) {
   };
   EXPECT_EQ(change_json_file(path, refuse).error().message, "no");
   ASSERT_TRUE(create_folders(path + ".lock"));  // another program's
-  EXPECT_EQ(change_json_file(path, refuse, {.timeout = {}}).error().kind, ErrorKind::busy);
+  EXPECT_EQ(change_json_file(path, refuse, {.lock = {.timeout = {}}}).error().kind, ErrorKind::busy);
   EXPECT_EQ(read_file(path), text);
 }
 

@@ -1,8 +1,10 @@
 #include "core/settings/settings.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
+#include "base/text.h"
 #include "core/settings/json_file.h"
 #include "http/proxy.h"
 #include "os/path.h"
@@ -254,6 +256,44 @@ AgentsSettings load_agents_settings(const AgentPaths& paths) {
   if (const Json* value = file.if_contains("maxConcurrent")) take(*value, max_concurrent);
   if (max_concurrent) settings.max_concurrent = std::clamp<uint64_t>(*max_concurrent, 1, 32);
   return settings;
+}
+
+static Result<> change_agents_settings(const AgentPaths& paths, std::string_view key, Json value) {
+  TRY(change_json_file(agents_settings_json_path(paths), [&](JsonObject& settings) -> Result<> {
+    settings["version"] = 1;
+    settings[key] = std::move(value);
+    return {};
+  }));
+  return {};
+}
+
+Result<> set_subagents_enabled(const AgentPaths& paths, bool enabled) {
+  return change_agents_settings(paths, "builtInEnabled", enabled);
+}
+
+Result<> set_subagent_max_concurrent(const AgentPaths& paths, uint64_t count) {
+  if (count < 1 || count > 32)
+    return fail(ErrorKind::invalid, "maxConcurrent must be an integer between 1 and 32");
+  return change_agents_settings(paths, "maxConcurrent", count);
+}
+
+Result<> set_builtin_profile_disabled(const AgentPaths& paths, std::string_view name, bool disabled) {
+  const std::string wanted(trim(name));
+  if (wanted.empty()) return fail(ErrorKind::invalid, "Sub-agent name is required");
+  TRY(change_json_file(agents_settings_json_path(paths), [&](JsonObject& settings) -> Result<> {
+    std::vector<std::string> names;
+    if (const Json* stored = settings.if_contains("disabledBuiltIns")) take(*stored, names);
+    const auto is_wanted = [&](std::string_view held) {
+      return equals_ignoring_ascii_case(trim(held), wanted);
+    };
+    if (std::ranges::any_of(names, is_wanted) == disabled) return {};
+    std::erase_if(names, is_wanted);
+    if (disabled) names.push_back(wanted);
+    settings["version"] = 1;
+    settings["disabledBuiltIns"] = JsonArray(names.begin(), names.end());
+    return {};
+  }));
+  return {};
 }
 
 }  // namespace corvid

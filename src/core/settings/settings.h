@@ -81,5 +81,9 @@ struct AgentsSettings {
 };
 std::string agents_settings_json_path(const AgentPaths& paths);
 AgentsSettings load_agents_settings(const AgentPaths& paths);
+Result<> set_subagents_enabled(const AgentPaths& paths, bool enabled);
+/// Refuses numbers outside of 1 to 32.
+Result<> set_subagent_max_concurrent(const AgentPaths& paths, uint64_t count);
+Result<> set_builtin_profile_disabled(const AgentPaths& paths, std::string_view name, bool disabled);
 
 }  // namespace corvid

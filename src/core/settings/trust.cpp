@@ -10,8 +10,9 @@
 namespace corvid {
 namespace {
 
-constexpr const char* project_resources[] = {"settings.json", "mcp.json", "extensions", "skills",
-                                             "prompts",       "themes",   "SYSTEM.md",  "APPEND_SYSTEM.md"};
+constexpr const char* project_resources[] = {"settings.json", "mcp.json",  "agents",
+                                             "extensions",    "skills",    "prompts",
+                                             "themes",        "SYSTEM.md", "APPEND_SYSTEM.md"};
 
 std::string trust_json_path(const AgentPaths& paths) {
   return join_path(paths.agent_dir, "trust.json");
@@ -21,6 +22,7 @@ bool has_resources(const std::string& project) {
   const std::string config = join_path(project, project_config_dir);
   if (std::ranges::any_of(project_resources, [&](auto name) { return exists(join_path(config, name)); }))
     return true;
+  if (exists(join_path(project, ".agents/agents"))) return true;
   const auto home = home_dir();
   const std::string own_skills = home ? absolute_normalized_path(join_path(*home, ".agents/skills")) : "";
   return std::ranges::any_of(folders_upwards(absolute_normalized_path(project)), [&](const auto& folder) {

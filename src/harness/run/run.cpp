@@ -15,7 +15,7 @@ std::vector<SharedTool> select_tools(const HarnessSettings& settings) {
   const auto& active = settings.active_tool_names;
   std::vector<SharedTool> tools;
   for (const SharedTool& tool : settings.tools)
-    if (active.empty() || std::ranges::find(active, tool->name()) != active.end())
+    if (!active || std::ranges::find(*active, tool->name()) != active->end())
       tools.push_back(fit_images_of_tool(tool, settings.fit_images));
   return tools;
 }
@@ -53,6 +53,7 @@ class Run {
     if (!request_.continues_reply) TRY(flush_pending_context(harness_));
     harness_.notify(RunStartNotice{operation_.id()});
     TRY(begin());
+    harness_.prepare_run(operation_.token());
     const HarnessSettings settings = TRY(harness_.settings());
     if (settings.providers.empty()) return end(failed("no_provider", "No models/providers configured"));
     SessionContext context = TRY(session_.branch_context());

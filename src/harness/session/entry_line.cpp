@@ -7,10 +7,6 @@
 namespace corvid {
 namespace {
 
-// The choice of tools is written as a custom entry. An empty choice may stand there as this marker.
-constexpr std::string_view tool_selection = "corvid:tool-selection";
-constexpr std::string_view no_tools = "__corvid_no_tools__";
-
 // The members of an entry of one kind. Some may be missing or wrong, and count as absent then.
 class Members {
  public:
@@ -92,10 +88,10 @@ Result<EntryContent> read_custom(const Json& json) {
   const Members members(json, "custom");
   auto custom_type = TRY(members.required<std::string>("customType"));
   const Json* data = find_member(json, "data");
-  const Json* tools = data && custom_type == tool_selection ? find_member(*data, "tools") : nullptr;
+  const Json* tools = data && custom_type == tool_selection_type ? find_member(*data, "tools") : nullptr;
   if (tools) {
     auto names = TRY(from_json<std::vector<std::string>>(*tools));
-    std::erase(names, no_tools);
+    std::erase(names, no_tools_marker);
     return ActiveToolsEntry{std::move(names)};
   }
   return CustomEntry{std::move(custom_type), members.optional<SharedJson>("data")};
@@ -134,9 +130,9 @@ void write_content(JsonObject& json, const ThinkingLevelEntry& entry) {
 }
 void write_content(JsonObject& json, const ActiveToolsEntry& entry) {
   std::vector<std::string> names = entry.active_tool_names;
-  std::erase(names, no_tools);
+  std::erase(names, no_tools_marker);
   json["type"] = "custom";
-  json["customType"] = tool_selection;
+  json["customType"] = tool_selection_type;
   json["data"] = {{"version", 1}, {"tools", to_json(names)}};
 }
 void write_content(JsonObject& json, const CompactionEntry& entry) {

@@ -5,6 +5,10 @@
 
 namespace corvid {
 
+/// The choice of tools is written as a custom entry of this type. An empty one may stand there as the marker.
+inline constexpr std::string_view tool_selection_type = "corvid:tool-selection";
+inline constexpr std::string_view no_tools_marker = "__corvid_no_tools__";
+
 /// Unknown kinds and unreadable messages stay whole, as raw entries. Fails where there is no id, or a
 /// known kind lacks what it means. Gives no `seq`: that is the place among the others.
 Result<SessionEntry> entry_from_session_file_json(const Json& json);

@@ -2,8 +2,8 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "core/agent/equipment.h"
 #include "core/agent/session_records.h"
-#include "core/agent/system_prompt.h"
 #include "core/settings/tools.h"
 #include "core/settings/trust.h"
 #include "harness/session/file.h"
@@ -165,11 +165,13 @@ Result<Json> RpcSession::ask(Json command, std::string question) {
   const std::string id(*string_member(command, "id"));
   const auto reply = replies_.await(id, std::move(question));
   if (!reply) return fail("nimbo RPC stdin is closed");
-  if (const auto written = write_line(command); !written && replies_.withdraw(id, *reply))
-    return std::unexpected(written.error());
-  auto answer = replies_.wait(id, *reply, around_.patience, CancelToken::none());
-  if (!answer) return fail(ErrorKind::timed_out, "nimbo RPC command timed out");
-  return *std::move(answer);
+  const auto written = write_line(command);
+  if (!written && replies_.withdraw(id, *reply)) return std::unexpected(written.error());
+  if (auto answer = replies_.wait(id, *reply, around_.patience, CancelToken::none()))
+    return *std::move(answer);
+  // It doesn't hear us any more, and never will.
+  if (written && child_->taken_input() < *written) give_up();
+  return fail(ErrorKind::timed_out, "nimbo RPC command timed out");
 }
 
 Result<Json> RpcSession::ask_extension(const std::string& method, Json parameters) {
@@ -183,13 +185,13 @@ Result<Json> RpcSession::ask_extension(const std::string& method, Json parameter
 
 Result<> RpcSession::send(const Json& line) {
   touch();
-  return write_line(line);
+  TRY(write_line(line));
+  return {};
 }
 
-Result<> RpcSession::write_line(const Json& line) {
+Result<uint64_t> RpcSession::write_line(const Json& line) {
   if (!started_ || over()) return fail("nimbo RPC stdin is closed");
-  auto written = child_->write(write_json(line) + "\n", tasks_.token(), around_.patience);
-  // It doesn't hear us any more, and never will.
+  auto written = child_->write(write_json(line) + "\n");
   if (!written) give_up();
   return written;
 }
@@ -304,8 +306,8 @@ std::string RpcSession::system_prompt() {
       return std::string(*text);
   const SessionPlace here = place();
   const auto chosen = read_tool_selection(here.file);
-  return build_system_prompt(around_.paths, here.cwd,
-                             chosen ? *chosen : load_default_tools(around_.paths, here.cwd));
+  return ToolSources().system_prompt(around_.paths, here.cwd,
+                                     chosen ? *chosen : load_default_tools(around_.paths, here.cwd));
 }
 
 void RpcSession::refresh_context_usage() {

@@ -99,7 +99,7 @@ class RpcSession {
 
   Result<> launch(ProcessCommand command);
   Result<Json> ask(Json command, std::string question);
-  Result<> write_line(const Json& line);
+  Result<uint64_t> write_line(const Json& line);
   void give_up();
   std::string system_prompt();
 

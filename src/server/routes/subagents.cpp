@@ -1,13 +1,118 @@
+// What people decide about sub-agents: whether there are any, how many at once, and of which kinds.
+#include "core/settings/settings.h"
+#include "core/subagents/profiles.h"
+#include "http/body.h"
+#include "http/query.h"
+#include "os/file.h"
 #include "server/routes/routes.h"
 
 namespace corvid::server {
 namespace {
 
+http::Response answer_settings(const AppState& state) {
+  const AgentsSettings settings = load_agents_settings(state.paths);
+  return json_response(
+      JsonObject{{"enabled", settings.built_in_enabled}, {"maxConcurrent", settings.max_concurrent}});
+}
+
+http::Response get_subagent_settings(AppState& state, http::Request&) {
+  return answer_settings(state);
+}
+
+std::optional<uint64_t> whole_number(const Json& value) {
+  if (value.is_uint64()) return value.get_uint64();
+  return value.is_int64() && value.get_int64() >= 0 ? std::optional<uint64_t>(value.get_int64())
+                                                    : std::nullopt;
+}
+
+http::Response put_subagent_settings(AppState& state, http::Request& request) {
+  const Json body = TRY_OR_ANSWER(http::read_body<Json>(request));
+  const auto enabled = flag_member(body, find_member(body, "enabled") ? "enabled" : "builtInEnabled");
+  const auto most = whole_number(member_or_null(body, "maxConcurrent"));
+  if (!enabled && !most) return json_error_response(400, "enabled or maxConcurrent is required");
+  if (enabled)
+    if (const auto saved = set_subagents_enabled(state.paths, *enabled); !saved)
+      return internal_error_response(saved.error());
+  if (most)
+    if (const auto saved = set_subagent_max_concurrent(state.paths, *most); !saved)
+      return saved.error().kind == ErrorKind::invalid ? json_error_response(400, saved.error().message)
+                                                      : internal_error_response(saved.error());
+  return answer_settings(state);
+}
+
+/// The project whose kinds are asked about.
+Result<ProfilePlaces, http::Response> places_of(const AppState& state, const Json& cwd) {
+  if (!cwd.is_string() || !is_folder(std::string(cwd.get_string())))
+    return std::unexpected(json_error_response(400, "Valid cwd required"));
+  std::string project(cwd.get_string());
+  if (!path_str_within_allowed_roots(state.workspace_roots, project))
+    return std::unexpected(json_error_response(403, "Access denied"));
+  return ProfilePlaces{.paths = state.paths, .project = std::move(project)};
+}
+
+struct ProfilesQuery {
+  std::optional<std::string> cwd;
+  static const FieldList fields;
+};
+constexpr Field profiles_query_fields[]{field<&ProfilesQuery::cwd>("cwd")};
+constexpr FieldList ProfilesQuery::fields = profiles_query_fields;
+
+http::Response get_subagent_profiles(AppState& state, http::Request& request) {
+  const auto query = TRY_OR_ANSWER(http::read_query<ProfilesQuery>(request));
+  const auto places = TRY_OR_ANSWER(places_of(state, query.cwd ? Json(*query.cwd) : Json()));
+  return json_response(
+      JsonObject{{"profiles", to_json(list_agent_profiles(places, ProjectProfiles::included))}});
+}
+
+http::Response answer_profile(const Result<SubagentProfile>& profile) {
+  if (profile) return json_response(JsonObject{{"profile", to_json(*profile)}});
+  return json_error_response(profile.error().kind == ErrorKind::not_found ? 404 : 400,
+                             profile.error().message);
+}
+
+http::Response create_subagent_profile(AppState& state, http::Request& request) {
+  const Json body = TRY_OR_ANSWER(http::read_body<Json>(request));
+  const auto places = TRY_OR_ANSWER(places_of(state, member_or_null(body, "cwd")));
+  const auto scope = string_member(body, "scope");
+  if (scope != "global" && scope != "project")
+    return json_error_response(400, "scope must be global or project");
+  const Json* profile = find_member(body, "profile");
+  if (!profile) return json_error_response(400, "profile required");
+  return answer_profile(save_agent_profile(places, *scope, *profile));
+}
+
+http::Response set_subagent_profile_enabled(AppState& state, http::Request& request) {
+  const Json body = TRY_OR_ANSWER(http::read_body<Json>(request));
+  const auto places = TRY_OR_ANSWER(places_of(state, member_or_null(body, "cwd")));
+  const auto name = string_member(body, "name"), scope = string_member(body, "scope");
+  const auto enabled = flag_member(body, "enabled");
+  if (!name) return json_error_response(400, "name required");
+  if (!enabled) return json_error_response(400, "enabled required");
+  if (scope != "global" && scope != "project" && scope != "builtin")
+    return json_error_response(400, "scope must be global, project, or builtin");
+  return answer_profile(set_agent_profile_enabled(places, *scope, *name, *enabled));
+}
+
+http::Response delete_subagent_profile(AppState& state, http::Request& request) {
+  const Json body = TRY_OR_ANSWER(http::read_body<Json>(request));
+  const auto places = TRY_OR_ANSWER(places_of(state, member_or_null(body, "cwd")));
+  const auto name = string_member(body, "name"), scope = string_member(body, "scope");
+  if (!name) return json_error_response(400, "name required");
+  if (scope != "global" && scope != "project")
+    return json_error_response(400, "scope must be global or project");
+  const auto deleted = delete_agent_profile(places, *scope, *name);
+  return deleted ? json_response(JsonObject{{"ok", true}}) : internal_error_response(deleted.error());
+}
+
 constexpr Route rows[] = {
-    {"GET", "/api/subagents/settings", not_built},   {"PUT", "/api/subagents/settings", not_built},
-    {"GET", "/api/subagents/profiles", not_built},   {"POST", "/api/subagents/profiles", not_built},
-    {"PATCH", "/api/subagents/profiles", not_built}, {"DELETE", "/api/subagents/profiles", not_built},
-    {"GET", "/api/subagents/{id}", not_built},       {"POST", "/api/subagents/{id}", not_built},
+    {"GET", "/api/subagents/settings", get_subagent_settings},
+    {"PUT", "/api/subagents/settings", put_subagent_settings},
+    {"GET", "/api/subagents/profiles", get_subagent_profiles},
+    {"POST", "/api/subagents/profiles", create_subagent_profile},
+    {"PATCH", "/api/subagents/profiles", set_subagent_profile_enabled},
+    {"DELETE", "/api/subagents/profiles", delete_subagent_profile},
+    {"GET", "/api/subagents/{id}", not_built},
+    {"POST", "/api/subagents/{id}", not_built},
 };
 
 }  // namespace

@@ -1,0 +1,46 @@
+// The one table of commands: the box, menus, tooltips and the keyboard read it.
+import { untrack } from 'svelte';
+import { t } from './stores/preferences.svelte';
+import type { Text, TextKey } from './texts';
+
+export interface Command {
+  name: TextKey | Text;
+  /** As "Ctrl+K" or "Alt+ArrowUp": none that a browser or a shell needs. */
+  key?: string;
+  /** Whether it would do anything now; always, when left out. */
+  when?: () => boolean;
+  run: () => unknown;
+}
+
+let offered = $state.raw<readonly Command[]>([]);
+
+/** Called while a component is made: its commands are in the table for as long as it is on the page. */
+export function offer(commands: readonly Command[]): void {
+  $effect.pre(() => {
+    offered = [...untrack(() => offered), ...commands];
+    return () => (offered = offered.filter((command) => !commands.includes(command)));
+  });
+}
+
+/** What can be done now. */
+export const available = () => offered.filter(({ when }) => when?.() ?? true);
+
+/** For tooltips: the name with its key. */
+export const hint = ({ name, key }: Command) => (key ? `${t(name)} (${key})` : t(name));
+
+function keyOf(event: KeyboardEvent): string {
+  // With Alt some keyboards type other signs than the key shows.
+  const letter = /^[a-z]$/i.test(event.key) ? event.key : /^Key([A-Z])$/.exec(event.code)?.[1];
+  const names = [(event.ctrlKey || event.metaKey) && 'Ctrl', event.altKey && 'Alt', event.shiftKey && 'Shift'];
+  return [...names, letter?.toUpperCase() ?? event.key].filter(Boolean).join('+');
+}
+
+/** Runs the command of a key that nothing on the page wanted for itself. */
+export function runKey(event: KeyboardEvent): void {
+  if (event.defaultPrevented || event.isComposing || event.getModifierState('AltGraph')) return;
+  const pressed = keyOf(event);
+  const command = available().findLast(({ key }) => key === pressed);
+  if (!command) return;
+  event.preventDefault();
+  command.run();
+}

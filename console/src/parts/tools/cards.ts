@@ -1,0 +1,67 @@
+// How the cards of the agent's tools look: a row for each tool. One without a row shows its name and all it was given.
+import type { Component } from 'svelte';
+import type { ToolRun } from '../../stores/transcript.svelte';
+import type { Text } from '../../texts';
+import Command from './Command.svelte';
+import Edit from './Edit.svelte';
+import { changedLines, countLines, text } from './given';
+import Written from './Written.svelte';
+
+/** One use of a tool. */
+export interface Call {
+  given: Record<string, unknown>;
+  state: ToolRun['state'];
+  /** The words of its result, also while it grows. */
+  output: string;
+  details: unknown;
+}
+
+export interface ToolCard {
+  /** What it does, in plain words. */
+  name: Text;
+  /** What it was given, in one line. */
+  subject: (given: Call['given']) => string;
+  /** What came of it, in a few words. */
+  sum?: (call: Call) => string;
+  /** What ends well stays folded otherwise. */
+  opens?: 'always' | 'until the agent goes on';
+  /** What an open card shows; when left out, all that was given, and the output. */
+  Body?: Component<{ call: Call }>;
+}
+
+const path = (given: Call['given']) => text(given.path);
+const lines = ({ output }: Call) => countLines(output);
+
+export const cards: Record<string, ToolCard> = {
+  bash: {
+    name: ['Command', '命令', '指令'],
+    subject: ({ command }) => text(command),
+    opens: 'until the agent goes on',
+    Body: Command,
+  },
+  read: { name: ['Read', '读取', '讀取'], subject: path, sum: lines },
+  write: {
+    name: ['Write', '写入', '寫入'],
+    subject: path,
+    sum: ({ given }) => countLines(text(given.content)),
+    Body: Written,
+  },
+  edit: {
+    name: ['Edit', '编辑', '編輯'],
+    subject: path,
+    sum: (call) => {
+      const changes = changedLines(call);
+      const count = (sign: string) => changes.filter((line) => line.startsWith(sign)).length;
+      return changes.length > 0 ? `+${count('+')} −${count('-')}` : '';
+    },
+    opens: 'always',
+    Body: Edit,
+  },
+  grep: {
+    name: ['Search', '搜索', '搜尋'],
+    subject: ({ pattern, path }) => [pattern, path].map(text).filter(Boolean).join(' · '),
+    sum: lines,
+  },
+  find: { name: ['Find files', '查找文件', '尋找檔案'], subject: ({ pattern }) => text(pattern), sum: lines },
+  ls: { name: ['List', '列出', '列出'], subject: ({ path }) => text(path) || '.', sum: lines },
+};

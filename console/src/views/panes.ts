@@ -1,0 +1,21 @@
+// What can stand open beside a conversation, about its folder. Each view loads when it is first shown.
+import type { Component } from 'svelte';
+import type { Folder } from '../stores/folder.svelte';
+import type { TextKey } from '../texts';
+
+export interface PaneView {
+  id: string;
+  name: TextKey;
+  key: string;
+  /** The pane shows one view at a time, and the drawer below it another. */
+  place: 'pane' | 'drawer';
+  load: () => Promise<{ default: Component<{ folder: Folder }> }>;
+  /** What the button says behind the name, always in sight: it must be small. */
+  sums?: Component<{ folder: Folder }>;
+}
+
+export const paneViews: readonly PaneView[] = [
+  { id: 'changes', name: 'changes', key: 'Alt+C', place: 'pane', load: () => import('./changes/Changes.svelte') },
+  { id: 'files', name: 'files', key: 'Alt+L', place: 'pane', load: () => import('./files/Files.svelte') },
+  { id: 'terminal', name: 'terminal', key: 'Alt+R', place: 'drawer', load: () => import('./terminal/Terminal.svelte') },
+];

@@ -1,0 +1,154 @@
+#include "core/agent/equipment.h"
+
+#include <algorithm>
+
+#include "core/settings/tools.h"
+#include "tools/builtin_tool.h"
+
+namespace corvid {
+namespace {
+
+using Names = Equipment::Names;
+
+class BuiltinTools final : public ToolSource {
+ public:
+  std::vector<ToolNote> notes() const override {
+    std::vector<ToolNote> notes;
+    for (const BuiltinTool* tool : builtin_tools())
+      notes.push_back({.name = std::string(tool->name),
+                       .summary = std::string(tool->summary),
+                       .guidelines = {tool->guidelines.begin(), tool->guidelines.end()}});
+    return notes;
+  }
+  std::vector<SharedTool> tools(const ToolSession& session) const override {
+    return new_builtin_tools(
+        {.env = std::make_shared<HarnessEnv>(session.place.cwd, session.workspace_roots)});
+  }
+};
+
+bool holds(const Names& names, std::string_view name) {
+  return std::ranges::find(names, name) != names.end();
+}
+
+}  // namespace
+
+ToolSources::ToolSources() {
+  add(std::make_unique<BuiltinTools>());
+}
+
+std::vector<ToolNote> ToolSources::notes() const {
+  std::vector<ToolNote> notes;
+  for (const auto& source : sources_) std::ranges::move(source->notes(), std::back_inserter(notes));
+  return notes;
+}
+
+ToolNote ToolSources::note(std::string_view name) const {
+  for (ToolNote& note : notes())
+    if (note.name == name) return std::move(note);
+  return {.name = std::string(name)};
+}
+
+Names ToolSources::usual_tools(const AgentPaths& paths, const std::string& cwd,
+                               const AgentSessionOptions& options) const {
+  if (options.tools) return *options.tools;
+  // The settings choose among the built-in tools, and may name others.
+  Names names = load_default_tools(paths, cwd);
+  for (const ToolNote& note : notes())
+    if (!builtin_tool_by_name(note.name) && !holds(names, note.name)) names.push_back(note.name);
+  return names;
+}
+
+std::string ToolSources::system_prompt(const AgentPaths& paths, const std::string& cwd, const Names& tools,
+                                       const SystemPromptOptions& options) const {
+  const std::vector<ToolNote> known = notes();
+  std::vector<ToolNote> active;
+  for (const std::string& name : tools) {
+    const auto found = std::ranges::find(known, name, &ToolNote::name);
+    active.push_back(found == known.end() ? ToolNote{.name = name} : *found);
+  }
+  return build_system_prompt(paths, cwd, active, options);
+}
+
+Equipment::Equipment(const ToolSources& sources, ToolSession session, std::optional<Names> chosen)
+    : sources_(sources), session_(std::move(session)) {
+  std::vector<Group> groups;
+  for (const auto& source : sources_.all())
+    groups.push_back({.tools = source->tools(session_), .late = source->late_tools(session_)});
+  state_.with([&](State& state) { state.groups = std::move(groups); });
+  choose(std::move(chosen));
+}
+
+Names Equipment::usual_tools() const {
+  return sources_.usual_tools(session_.paths, session_.place.cwd, session_.options);
+}
+
+void Equipment::choose(std::optional<Names> names) {
+  Names usual = usual_tools();
+  std::string prompt = sources_.system_prompt(session_.paths, session_.place.cwd, names ? *names : usual,
+                                              session_.options.prompt);
+  state_.with([&](State& state) {
+    state.chosen = std::move(names);
+    state.usual = std::move(usual);
+    state.system_prompt = std::move(prompt);
+  });
+}
+
+Result<bool> Equipment::fetch_late_tools(Late which, const CancelToken& cancel) {
+  const auto wanted = state_.with([&](const State& state) {
+    std::vector<std::pair<size_t, std::shared_ptr<LateTools>>> wanted;
+    for (size_t i = 0; i < state.groups.size(); ++i) {
+      const auto& late = state.groups[i].late;
+      const auto is_included = [&](const std::string& name) { return late->may_include(name); };
+      if (late && (which == Late::all || !state.chosen || std::ranges::any_of(*state.chosen, is_included)))
+        wanted.emplace_back(i, late);
+    }
+    return wanted;
+  });
+  bool changed = false;
+  for (const auto& [group, late] : wanted) {
+    auto tools = TRY(late->fetch(cancel));
+    changed |= state_.with([&](State& state) {
+      std::vector<SharedTool>& joined = state.groups[group].joined;
+      return std::exchange(joined, tools) != tools;
+    });
+  }
+  return changed;
+}
+
+Names Equipment::active_tools(const State& state) {
+  if (state.chosen) return *state.chosen;
+  Names names = state.usual;
+  for (const Group& group : state.groups)
+    for (const SharedTool& tool : group.joined)
+      if (!holds(names, tool->name())) names.push_back(tool->name());
+  return names;
+}
+
+void Equipment::apply_to(HarnessSettings& settings) const {
+  state_.with([&](const State& state) {
+    settings.tools.clear();
+    // No model service takes two tools of one name.
+    const auto add = [&](const SharedTool& tool) {
+      if (std::ranges::none_of(settings.tools,
+                               [&](const auto& other) { return other->name() == tool->name(); }))
+        settings.tools.push_back(tool);
+    };
+    for (const Group& group : state.groups) {
+      std::ranges::for_each(group.tools, add);
+      std::ranges::for_each(group.joined, add);
+    }
+    settings.active_tool_names = active_tools(state);
+    settings.system_prompt = state.system_prompt;
+  });
+}
+
+void Equipment::close() {
+  // They may wait for their end, so they go when the lock is free again.
+  const auto leaving = state_.with([](State& state) {
+    std::vector<std::shared_ptr<LateTools>> leaving;
+    for (Group& group : state.groups) leaving.push_back(std::exchange(group.late, nullptr));
+    return leaving;
+  });
+}
+
+}  // namespace corvid

@@ -1,0 +1,122 @@
+#include "os/child_streams.h"
+
+#include <unistd.h>
+
+#include "base/text.h"
+#include "os/error.h"
+#include "os/spawn.h"
+
+namespace corvid {
+
+Result<Descriptor> ChildOutput::connect(Receiver receiver, std::function<void()> on_end) {
+  if (!receiver) return Descriptor();
+  Pipe pipe = TRY(open_pipe());
+  connect(std::move(pipe.reader), std::move(receiver), std::move(on_end));
+  return std::move(pipe.writer);
+}
+
+void ChildOutput::connect(Descriptor reader, Receiver receiver, std::function<void()> on_end) {
+  reader_ = std::move(reader);
+  receiver_ = std::move(receiver);
+  on_end_ = std::move(on_end);
+}
+
+void ChildOutput::read_if(int ready, Poller& poller) {
+  if (!open() || reader_.get() != ready) return;
+  char buffer[65536];  // as much as a pipe holds
+  std::ranges::copy(unfinished_, buffer);
+  const size_t waiting = unfinished_.size();
+  const ssize_t size = TEMP_FAILURE_RETRY(read(reader_.get(), buffer + waiting, sizeof buffer - waiting));
+  if (size <= 0) {
+    poller.forget(reader_.get());
+    return close();
+  }
+  const std::string_view bytes(buffer, waiting + static_cast<size_t>(size));
+  const size_t complete = bytes.size() - unfinished_char_size(bytes);
+  unfinished_ = bytes.substr(complete);
+  if (complete > 0) receiver_(bytes.substr(0, complete));
+}
+
+void ChildOutput::close() {
+  if (!open()) return;
+  reader_.close();
+  if (const std::string rest = std::exchange(unfinished_, {}); !rest.empty()) receiver_(rest);
+  if (on_end_) on_end_();
+}
+
+void ChildInput::connect(Descriptor writer, size_t room) {
+  writer_ = std::move(writer);
+  room_ = room;
+}
+
+Result<uint64_t> ChildInput::write(std::string_view bytes, Poller& poller) {
+  const std::lock_guard lock(mutex_);
+  if (!writer_ || finished_) return fail_system(EPIPE);
+  if (bytes.size() > room_ - waiting_size_)
+    return fail(ErrorKind::busy, "the program doesn't read its input");
+  const bool was_empty = waiting_.empty();
+  waiting_.emplace_back(bytes);
+  waiting_size_ += bytes.size();
+  written_ += bytes.size();
+  // At once where it goes, without waking another thread.
+  if (was_empty && !write_waiting()) return fail_system();
+  if (was_empty && !waiting_.empty()) poller.wake();
+  return written_;
+}
+
+// False when nobody will read any more.
+bool ChildInput::write_waiting() {
+  while (!waiting_.empty()) {
+    const std::string_view rest = std::string_view(waiting_.front()).substr(begun_);
+    const ssize_t size =
+        rest.empty() ? 0 : TEMP_FAILURE_RETRY(::write(writer_.get(), rest.data(), rest.size()));
+    if (size < 0) return errno == EAGAIN;
+    waiting_size_ -= static_cast<size_t>(size);
+    begun_ += static_cast<size_t>(size);
+    if (begun_ < waiting_.front().size()) continue;
+    waiting_.pop_front();
+    begun_ = 0;
+  }
+  return true;
+}
+
+uint64_t ChildInput::taken() const {
+  const std::lock_guard lock(mutex_);
+  return written_ - waiting_size_;
+}
+
+void ChildInput::finish(Poller& poller) {
+  const std::lock_guard lock(mutex_);
+  finished_ = true;
+  poller.wake();
+}
+
+void ChildInput::watch(Poller& poller) {
+  const std::lock_guard lock(mutex_);
+  if (!writer_) return;
+  if (const bool waits = !waiting_.empty(); waits != watched_) {
+    watched_ = waits;
+    if (waits)
+      poller.watch(writer_.get(), false, true);
+    else
+      poller.forget(writer_.get());
+  }
+  if (finished_ && waiting_.empty()) writer_.close();
+}
+
+void ChildInput::write_if(int ready, Poller& poller) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (!writer_ || writer_.get() != ready || write_waiting()) return;
+  }
+  close(poller);
+}
+
+void ChildInput::close(Poller& poller) {
+  const std::lock_guard lock(mutex_);
+  if (std::exchange(watched_, false)) poller.forget(writer_.get());
+  writer_.close();
+  waiting_.clear();
+}
+
+}  // namespace corvid

@@ -1,0 +1,172 @@
+#include "core/agent/equipment.h"
+
+#include "agents/fixture.h"
+#include "tools/builtin_tool.h"
+
+namespace corvid::test {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::UnorderedElementsAre;
+using Names = std::vector<std::string>;
+
+class Dice final : public AgentTool {
+ public:
+  explicit Dice(std::string name)
+      : definition_{.name = std::move(name), .parameters = {{"type", "object"}}} {}
+  const Tool& definition() const override { return definition_; }
+  AgentToolOutcome execute(const std::string&, const Json&, const CancelToken&,
+                           const ToolUpdateSink&) const override {
+    return text_result("a six");
+  }
+
+ private:
+  const Tool definition_;
+};
+
+class DiceSource final : public ToolSource {
+ public:
+  std::vector<ToolNote> notes() const override {
+    return {{.name = "roll", .summary = "Roll a die", .guidelines = {"Roll once."}}};
+  }
+  std::vector<SharedTool> tools(const ToolSession&) const override {
+    return {std::make_shared<Dice>("roll")};
+  }
+};
+
+// Its tool is there once somebody has opened the gate.
+class LateSource final : public ToolSource {
+ public:
+  struct Gate {
+    CancelToken open;
+    std::atomic<int> fetches = 0;
+  };
+  explicit LateSource(std::shared_ptr<Gate> gate) : gate_(std::move(gate)) {}
+
+  std::unique_ptr<LateTools> late_tools(const ToolSession& session) const override {
+    class Late final : public LateTools {
+     public:
+      explicit Late(std::shared_ptr<Gate> gate) : gate_(std::move(gate)) {}
+      bool may_include(std::string_view name) const override { return name.starts_with("late_"); }
+      Result<std::vector<SharedTool>> fetch(const CancelToken& cancel) override {
+        ++gate_->fetches;
+        const CancelToken woken;
+        const OnCancel opened(gate_->open, [&] { woken.cancel(); }), stopped(cancel, [&] { woken.cancel(); });
+        (void)woken.sleep_for(std::chrono::seconds(30));
+        if (cancel.cancelled()) return fail(ErrorKind::cancelled, "cancelled");
+        return std::vector<SharedTool>{tool_};
+      }
+
+     private:
+      const std::shared_ptr<Gate> gate_;
+      const SharedTool tool_ = std::make_shared<Dice>("late_roll");
+    };
+    return session.options.mcp ? std::make_unique<Late>(gate_) : nullptr;
+  }
+
+ private:
+  const std::shared_ptr<Gate> gate_;
+};
+
+Names names_of(const Json& tools) {
+  Names names;
+  for (const Json& tool : tools.as_array()) names.emplace_back(tool.at("name").get_string());
+  return names;
+}
+
+TEST_F(AgentsTest, HaveTheToolsOfEverySource) {
+  sessions.tool_sources().add(std::make_unique<DiceSource>());
+  workshop.script.add(ModelReply{{Call{"roll", "{}"}}});
+  workshop.script.add(ModelReply{{Say{"Won."}}});
+  const auto agent = backend();
+  auto page = sessions.events("s")->subscribe();
+  command(prompt("Play.").get_object());
+  wait_for_event(page, "prompt_done");
+
+  EXPECT_THAT(names_of(request(0).at("tools")),
+              UnorderedElementsAre("read", "bash", "edit", "write", "roll"));
+  EXPECT_THAT(write_json(request(0).at("system")), HasSubstr("- roll: Roll a die"));
+  EXPECT_THAT(write_json(request(1).at("messages")), HasSubstr("a six"));
+  const Json listed = command({{"type", "get_tools"}}).as_array().back();
+  EXPECT_EQ(listed.at("name"), "roll");
+  EXPECT_EQ(listed.at("active"), true);
+  EXPECT_EQ(write_json(listed.at("promptGuidelines")), R"(["Roll once."])");
+}
+
+TEST_F(AgentsTest, GetLateToolsWhenARunNeedsThem) {
+  const auto gate = std::make_shared<LateSource::Gate>();
+  sessions.tool_sources().add(std::make_unique<LateSource>(gate));
+  workshop.script.set_last_answer(ModelReply{{Say{"Yes."}}});
+  const auto agent = backend();
+  auto page = sessions.events("s")->subscribe();
+  const auto run = [&] {
+    command(prompt("Play.").get_object());
+    wait_for_event(page, "prompt_done");
+    return names_of(request(workshop.model.request_count() - 1).at("tools"));
+  };
+
+  // Somebody's own choice that names none of them.
+  command({{"type", "set_tools"}, {"toolNames", {"read"}}});
+  EXPECT_THAT(run(), ElementsAre("read"));
+  EXPECT_EQ(gate->fetches, 0);
+
+  // The prompt is there at once, and a run that waits can be stopped.
+  command({{"type", "set_tools"}});
+  command(prompt("Play.").get_object());
+  wait_for_event(page, "message_end");
+  command({{"type", "abort"}});
+  wait_for_event(page, "prompt_done");
+  EXPECT_EQ(workshop.model.request_count(), 1);
+
+  gate->open.cancel();
+  EXPECT_THAT(run(), Contains("late_roll"));
+  command({{"type", "set_tools"}, {"toolNames", {"read"}}});
+  EXPECT_THAT(run(), ElementsAre("read"));
+  command({{"type", "set_tools"}, {"toolNames", {"late_roll"}}});
+  EXPECT_THAT(run(), ElementsAre("late_roll"));
+}
+
+// A prompt that was accepted runs, whatever the program itself has to say in that moment.
+TEST_F(AgentsTest, LoseNoPromptToMessagesOfTheProgram) {
+  workshop.script.set_last_answer(ModelReply{{Say{"Yes."}}});
+  const auto agent = backend();
+  auto page = sessions.events("s")->subscribe();
+  for (int i = 0; i < 50; ++i) {
+    ASSERT_EQ(agent->prompt("From a person", {}, QueueKind::follow_up), false);
+    const auto message = std::make_shared<const AgentMessage>(UserMessage{.content = SharedText("A report")});
+    const auto delivered = agent->deliver(message, {});
+    ASSERT_TRUE(delivered) << delivered.error().message;
+    EXPECT_EQ(*delivered, Delivered::queued);
+    wait_for_event(page, "prompt_done");
+  }
+  const std::string conversation = write_json(request(workshop.model.request_count() - 1).at("messages"));
+  const auto count = [&](std::string_view text) {
+    size_t found = 0;
+    for (size_t at = 0; (at = conversation.find(text, at)) != std::string::npos; ++at) ++found;
+    return found;
+  };
+  EXPECT_EQ(count("From a person"), 50);
+  EXPECT_EQ(count("A report"), 50);
+}
+
+TEST_F(AgentsTest, HearTheEndOfATurnBeforeTheNextRequest) {
+  workshop.script.add(ModelReply{{Call{"ls", "{}"}}});
+  workshop.script.add(ModelReply{{Say{"Done."}}});
+  const auto agent = backend();
+  int turns = 0;
+  agent->on_turn_end([&](const TurnEndEvent&) {
+    if (++turns == 1)
+      (void)agent->harness().steer(
+          std::make_shared<const AgentMessage>(UserMessage{.content = SharedText("Come to an end.")}));
+  });
+  auto page = sessions.events("s")->subscribe();
+  command(prompt("Look.").get_object());
+  wait_for_event(page, "prompt_done");
+  EXPECT_EQ(turns, 2);
+  EXPECT_THAT(write_json(request(1).at("messages")), HasSubstr("Come to an end."));
+}
+
+}  // namespace
+}  // namespace corvid::test
