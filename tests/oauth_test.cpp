@@ -17,28 +17,27 @@ test::Reply json(std::string_view body, int status = 200) {
 }
 
 TEST(OAuth, FindsTheLoginWhereverAServerKeepsIt) {
-  std::string login;
   const test::ModelServer login_server([&](const test::RecordedRequest& request) {
     if (request.target == "/.well-known/oauth-authorization-server/tenant")
-      return json(R"({"authorization_endpoint": "javascript:alert(1)", "scopes_supported": ["a", "b"]
-  }) ");
-      if (request.target == "/tenant/.well-known/openid-configuration") return json(
-          R"({"authorization_endpoint": "http://login/?x=1", "token_endpoint": "http://token"})");
-  return test::Reply{.status = 404};
-});
-const test::ModelServer service([&](const test::RecordedRequest& request) {
-  if (request.target == "/.well-known/oauth-protected-resource")
-    return json(R"({"authorization_servers": [")" + login_server.url("/tenant") + R"("]})");
-  return test::Reply{.status = 404};
-});
-const auto metadata = find_server_metadata(service.url("/mcp?key=secret"), none);
-ASSERT_TRUE(metadata) << metadata.error().message;
-EXPECT_EQ(metadata->scope, "a b");
-EXPECT_EQ(login_url(metadata->authorization_endpoint, {{"scope", "a b"}, {"state", "é&"}}),
-          "http://login/?x=1&scope=a+b&state=%C3%A9%26");
-EXPECT_EQ(login_url("javascript://host/%0Aalert(1)", {}), std::nullopt);
-EXPECT_EQ(find_server_metadata(login_server.url("/"), none).error().message,
-          "OAuth authorization endpoint not found");
+      return json(R"({"authorization_endpoint": "javascript://x/", "scopes_supported": ["a", "b"]})");
+    if (request.target == "/tenant/.well-known/openid-configuration")
+      return json(R"({"authorization_endpoint": "http://login/?x=1", "token_endpoint": "http://token"})");
+    return test::Reply{.status = 404};
+  });
+  const std::string resource =
+      write_json({{"authorization_servers", JsonArray{login_server.url("/tenant")}}});
+  const test::ModelServer service([&](const test::RecordedRequest& request) {
+    if (request.target == "/.well-known/oauth-protected-resource") return json(resource);
+    return test::Reply{.status = 404};
+  });
+  const auto metadata = find_server_metadata(service.url("/mcp?key=secret"), none);
+  ASSERT_TRUE(metadata) << metadata.error().message;
+  EXPECT_EQ(metadata->scope, "a b");
+  EXPECT_EQ(login_url(metadata->authorization_endpoint, {{"scope", "a b"}, {"state", "é&"}}),
+            "http://login/?x=1&scope=a+b&state=%C3%A9%26");
+  EXPECT_EQ(login_url("javascript://host/%0Aalert", {}), std::nullopt);
+  EXPECT_EQ(find_server_metadata(login_server.url("/"), none).error().message,
+            "OAuth authorization endpoint not found");
 }
 
 TEST(OAuth, ReadsWhatPeoplePaste) {

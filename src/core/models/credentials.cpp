@@ -1,17 +1,16 @@
 #include "core/models/credentials.h"
 
 #include <algorithm>
-#include <condition_variable>
 #include <cstdlib>
-#include <memory>
-#include <mutex>
 #include <unordered_map>
 
 #include "base/guarded.h"
 #include "base/text.h"
+#include "base/turns.h"
 #include "core/models/custom_providers.h"
 #include "core/models/providers.h"
 #include "core/settings/json_file.h"
+#include "core/sign_in/renewal.h"
 #include "os/env_text.h"
 #include "os/path.h"
 #include "os/process.h"
@@ -42,38 +41,19 @@ Key run_key_command(const std::string& command, const CancelToken& cancel) {
   return key.empty() ? std::nullopt : Key(key);
 }
 
-// Runs once, whoever asks for its key meanwhile. If that one is cancelled, the next runs it again.
-class KeyCommand {
- public:
-  Key key(const std::string& command, const CancelToken& cancel) {
-    std::unique_lock lock(mutex_);
-    changed_.wait(lock, cancel.stop_token(), [&] { return !running_; });
-    if (running_ || result_) return result_.value_or(std::nullopt);
-    running_ = true;
-    lock.unlock();
-    Key key = run_key_command(command, cancel);
-    lock.lock();
-    running_ = false;
-    if (key || !cancel.cancelled()) result_ = key;
-    changed_.notify_all();
-    return key;
-  }
-
- private:
-  std::mutex mutex_;
-  std::condition_variable_any changed_;
-  bool running_ = false;
-  std::optional<Key> result_;
-};
-
 Key key_of_command(const std::string& command, const CancelToken& cancel) {
-  static Guarded<std::unordered_map<std::string, std::shared_ptr<KeyCommand>>> commands;
-  const std::shared_ptr<KeyCommand> known = commands.with([&](auto& all) {
-    std::shared_ptr<KeyCommand>& entry = all[command];
-    if (!entry) entry = std::make_shared<KeyCommand>();
-    return entry;
+  static Turns turns;
+  static Guarded<std::unordered_map<std::string, Key>> known;
+  const auto turn = turns.take(command, cancel);  // whoever else wants it waits for the same run
+  if (!turn) return std::nullopt;
+  const auto before = known.with([&](const auto& keys) {
+    const auto key = keys.find(command);
+    return key == keys.end() ? std::nullopt : std::optional(key->second);
   });
-  return known->key(command, cancel);
+  if (before) return *before;
+  Key key = run_key_command(command, cancel);
+  if (key || !cancel.cancelled()) known.with([&](auto& keys) { keys[command] = key; });
+  return key;
 }
 
 bool is_name_character(char c) {
@@ -140,13 +120,26 @@ std::optional<ApiKey> env_api_key(std::string_view provider) {
   return std::nullopt;
 }
 
+ApiKey account_key(std::string_view provider, std::string token) {
+  ApiKey key{.text = std::move(token),
+             .is_token = true,
+             .advice = fmt::format("The login to {} has run out: sign in again in Settings › Models.",
+                                   provider_display_name(provider))};
+  if (provider == "github-copilot")
+    key.headers = {{"Editor-Version", "vscode/1.107.0"},
+                   {"Editor-Plugin-Version", "copilot-chat/0.35.0"},
+                   {"Copilot-Integration-Id", "vscode-chat"}};
+  return key;
+}
+
 std::optional<ApiKey> stored_api_key(const AgentPaths& paths, std::string_view provider,
                                      const CancelToken& cancel) {
   const JsonObject credentials = load_credentials(paths);
   const Json* credential = credentials.if_contains(provider);
   if (!credential) return std::nullopt;
   if (string_member(*credential, "type") == "oauth")
-    if (const Key access = trimmed_member(*credential, "access")) return ApiKey{*access, /*is_token=*/true};
+    if (Key token = find_account_token(paths, std::string(provider), *credential, cancel))
+      return account_key(provider, *std::move(token));
   const Key text = trimmed_member(*credential, "key");
   const Key key = text ? resolve_api_key_value(*text, cancel) : std::nullopt;
   return key ? std::optional(ApiKey{*key}) : std::nullopt;
@@ -161,6 +154,13 @@ Result<> change_credentials(const AgentPaths& paths, const std::function<void(Js
 }
 
 }  // namespace
+
+void use_api_key(StreamOptions& options, ApiKey key) {
+  options.api_key = std::move(key.text);
+  options.api_key_is_token = key.is_token;
+  options.refusal_advice = std::move(key.advice);
+  for (const auto& [name, value] : key.headers) options.headers.set(name, value);
+}
 
 std::string auth_json_path(const AgentPaths& paths) {
   return join_path(paths.agent_dir, "auth.json");
@@ -203,9 +203,13 @@ bool is_unresolved_api_key(const Json& credential, const CancelToken& cancel) {
   return string_member(credential, "type") == "api_key" && text && !resolve_api_key_value(*text, cancel);
 }
 
+Result<> save_credential(const AgentPaths& paths, const std::string& provider, Json credential) {
+  return change_credentials(paths,
+                            [&](JsonObject& credentials) { credentials[provider] = std::move(credential); });
+}
+
 Result<> save_api_key(const AgentPaths& paths, const std::string& provider, const std::string& key) {
-  return change_credentials(
-      paths, [&](JsonObject& credentials) { credentials[provider] = {{"type", "api_key"}, {"key", key}}; });
+  return save_credential(paths, provider, {{"type", "api_key"}, {"key", key}});
 }
 
 Result<> remove_credential(const AgentPaths& paths, const std::string& provider) {

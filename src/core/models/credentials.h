@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "ai/provider.h"
 #include "base/cancel.h"
 #include "base/json.h"
 #include "core/settings/paths.h"
@@ -29,8 +30,11 @@ struct ApiKey {
   std::string text;
   /// Goes out as "Authorization: Bearer", also to services that take keys in a header of their own.
   bool is_token = false;
-  bool operator==(const ApiKey&) const = default;
+  http::Headers headers = {};  // what the service wants to see beside it
+  std::string advice = {};     // what a person can do when the service refuses it
 };
+/// Has a request go out with the key.
+void use_api_key(StreamOptions& options, ApiKey key);
 
 /// Whether the environment names a credential, even an empty one.
 bool provider_has_env_credentials(std::string_view provider);
@@ -42,6 +46,7 @@ std::optional<ApiKey> provider_api_key(const AgentPaths& paths, std::string_view
 bool is_unresolved_api_key(const Json& credential, const CancelToken& cancel);
 
 // Changes of auth.json keep all other credentials. A damaged file is an error that names it.
+Result<> save_credential(const AgentPaths& paths, const std::string& provider, Json credential);
 Result<> save_api_key(const AgentPaths& paths, const std::string& provider, const std::string& key);
 Result<> remove_credential(const AgentPaths& paths, const std::string& provider);
 

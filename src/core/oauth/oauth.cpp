@@ -12,7 +12,6 @@
 namespace corvid::oauth {
 namespace {
 
-constexpr size_t answer_limit = 1 << 20;
 constexpr auto usual_time_limit = std::chrono::seconds(15);
 
 std::string encode_pairs(const Pairs& pairs) {
@@ -60,11 +59,8 @@ std::vector<std::string> metadata_addresses(const http::Url& url, bool with_path
 
 /// Null when there is no such document.
 Json fetch_document(const std::string& url, const CancelToken& cancel) {
-  auto response =
-      http::send({.url = url, .total_timeout = usual_time_limit, .follow_redirects = true}, cancel);
-  if (!response || response->status() < 200 || response->status() > 299) return nullptr;
-  const auto body = response->read_all(answer_limit);
-  return body ? parse_json(*body).value_or(nullptr) : Json();
+  const auto answer = ask({.url = url, .total_timeout = usual_time_limit, .follow_redirects = true}, cancel);
+  return answer && answer->ok() ? parse_json(answer->text).value_or(nullptr) : Json();
 }
 
 void take_metadata(const Json& document, ServerMetadata& metadata) {
@@ -91,25 +87,6 @@ std::string collect_metadata(const http::Url& url, bool with_path, ServerMetadat
   return other;
 }
 
-struct Answer {
-  int status;
-  std::string body;
-  bool ok() const { return status >= 200 && status <= 299; }
-  std::string status_text() const { return fmt::format("{} {}", status, http::status_reason(status)); }
-};
-
-Result<Answer> post(const std::string& url, const char* content_type, std::string body,
-                    std::chrono::milliseconds time_limit, const CancelToken& cancel) {
-  auto response = TRY(http::send({.method = "POST",
-                                  .url = url,
-                                  .headers = {{"Content-Type", content_type}, {"Accept", "application/json"}},
-                                  .body = std::make_shared<const std::string>(std::move(body)),
-                                  .total_timeout = time_limit},
-                                 cancel));
-  std::string text = TRY(response.read_all(answer_limit));
-  return Answer{response.status(), to_utf8(text)};
-}
-
 // Services repeat what they refuse.
 std::string without_secrets(std::string text, const Pairs& members) {
   for (const auto& [key, value] : members)
@@ -120,18 +97,22 @@ std::string without_secrets(std::string text, const Pairs& members) {
 
 Result<Tokens> request_tokens(const TokenServer& server, Pairs members, const CancelToken& cancel) {
   if (server.client.secret) members.emplace_back("client_secret", *server.client.secret);
-  const bool json = server.body == TokenServer::Body::json;
-  JsonObject object;
-  for (const auto& [key, value] : members) object[key] = value;
-  const auto answer = post(server.endpoint, json ? "application/json" : "application/x-www-form-urlencoded",
-                           json ? write_json(object) : encode_pairs(members), server.time_limit, cancel);
+  http::ClientRequest request = form_request(server.endpoint, members, {{"Accept", "application/json"}});
+  if (server.body == TokenServer::Body::json) {
+    JsonObject object;
+    for (const auto& [key, value] : members) object[key] = value;
+    request.headers.set("Content-Type", "application/json");
+    request.body = std::make_shared<const std::string>(write_json(object));
+  }
+  request.total_timeout = server.time_limit;
+  const auto answer = ask(std::move(request), cancel);
   if (!answer) return fail(answer.error().kind, "token exchange failed: {}", answer.error().message);
   if (!answer->ok()) {
-    const bool refused = answer->status == 400 || answer->status == 401 || answer->status == 403;
-    return fail(refused ? ErrorKind::permission_denied : ErrorKind::other, "token exchange HTTP {}: {}",
-                answer->status_text(), first_bytes(without_secrets(answer->body, members), 500));
+    const Answer shown{answer->status, without_secrets(answer->text, members)};
+    return fail(answer->refused() ? ErrorKind::permission_denied : ErrorKind::other,
+                "token exchange HTTP {}: {}", shown.status_text(), shown.excerpt());
   }
-  auto document = parse_json(answer->body);
+  auto document = parse_json(answer->text);
   if (!document) return fail("token response is not JSON");
   const auto access = string_member(*document, "access_token"),
              refresh = string_member(*document, "refresh_token");
@@ -145,6 +126,31 @@ Result<Tokens> request_tokens(const TokenServer& server, Pairs members, const Ca
 }
 
 }  // namespace
+
+std::string Answer::status_text() const {
+  return fmt::format("{} {}", status, http::status_reason(status));
+}
+
+std::string_view Answer::excerpt() const {
+  return first_bytes(text, 500);
+}
+
+Result<Answer> ask(http::ClientRequest request, const CancelToken& cancel) {
+  constexpr size_t limit = 1 << 20;
+  const http::Headers headers = request.headers;
+  auto response = TRY(http::send(std::move(request), cancel));
+  const std::string text = TRY(response.read_all(limit));
+  return Answer{response.status(), http::hide_credentials(to_utf8(text), headers)};
+}
+
+http::ClientRequest form_request(std::string url, const Pairs& form, http::Headers headers) {
+  headers.add("Content-Type", "application/x-www-form-urlencoded");
+  return {.method = "POST",
+          .url = std::move(url),
+          .headers = std::move(headers),
+          .body = std::make_shared<const std::string>(encode_pairs(form)),
+          .total_timeout = std::chrono::seconds(20)};
+}
 
 PkcePair new_pkce_pair() {
   PkcePair pair{.verifier = random_hex(64)};
@@ -173,9 +179,14 @@ Result<Client> register_client(const std::string& registration_endpoint, const s
                      {"response_types", JsonArray{"code"}},
                      {"token_endpoint_auth_method", "none"}};
   const Answer answer =
-      TRY(post(registration_endpoint, "application/json", write_json(request), usual_time_limit, cancel));
+      TRY(ask({.method = "POST",
+               .url = registration_endpoint,
+               .headers = {{"Content-Type", "application/json"}, {"Accept", "application/json"}},
+               .body = std::make_shared<const std::string>(write_json(request)),
+               .total_timeout = usual_time_limit},
+              cancel));
   if (!answer.ok()) return fail("client registration HTTP {}", answer.status_text());
-  const Json document = parse_json(answer.body).value_or(nullptr);
+  const Json document = parse_json(answer.text).value_or(nullptr);
   const auto id = string_member(document, "client_id"), secret = string_member(document, "client_secret");
   if (!id) return fail("client registration returned no client_id");
   Client client{std::string(*id)};

@@ -14,8 +14,26 @@
 
 #include "base/cancel.h"
 #include "base/json.h"
+#include "http/client.h"
 
 namespace corvid::oauth {
+
+/// In their order, and encoded by whoever sends them.
+using Pairs = std::vector<std::pair<std::string_view, std::string>>;
+
+struct Answer {
+  int status;
+  std::string text;  // without the credentials in the request's headers
+
+  bool ok() const { return status >= 200 && status <= 299; }
+  bool refused() const { return status == 400 || status == 401 || status == 403; }  // for good
+  std::string status_text() const;                                                  // "400 Bad Request"
+  std::string_view excerpt() const;                                                 // fit for an error
+};
+/// Follows a redirect only when the request says so. Fails beyond 1 MiB.
+Result<Answer> ask(http::ClientRequest request, const CancelToken& cancel);
+/// A POST of a form. It takes 20 seconds at most.
+http::ClientRequest form_request(std::string url, const Pairs& form, http::Headers headers = {});
 
 /// Proves that whoever brings the code is the one who asked for it. Both are texts of letters, digits, "-",
 /// "_".
@@ -44,9 +62,6 @@ struct Client {
 /// Introduces this program to a service that hasn't heard of it. Takes 15 seconds at most.
 Result<Client> register_client(const std::string& registration_endpoint, const std::string& redirect_uri,
                                const CancelToken& cancel);
-
-/// In their order, and encoded by whoever sends them.
-using Pairs = std::vector<std::pair<std::string_view, std::string>>;
 
 /// The address that the browser opens: the pairs follow what the endpoint's own query holds. Nothing when it
 /// is no http or https address.

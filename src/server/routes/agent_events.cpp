@@ -63,21 +63,16 @@ class AgentEventWriter {
   const std::string first_event_;
 };
 
-http::Response event_stream(std::function<void(http::BodyWriter&)> write, bool keep_alive) {
-  return {.headers = {{"Content-Type", "text/event-stream"}, {"Cache-Control", "no-cache"}},
-          .body = http::StreamBody{.write = std::move(write), .keep_alive = keep_alive}};
-}
-
 // Browsers show nothing of an answer that is no event stream.
 http::Response answer_startup_error(const std::string& session_id, const std::string& reason,
                                     std::shared_ptr<const EventStreams::Entry> entry) {
   log_warn("corvid::routes::agent", "agent event stream could not open the session",
            {{"session", session_id}, {"message", reason}});
-  const std::string error = write_json(JsonObject{{"type", "startup_error"}, {"errorMessage", reason}});
+  const std::string error = data_event({{"type", "startup_error"}, {"errorMessage", reason}});
   return event_stream(
       [error, entry = std::move(entry)](http::BodyWriter& body) {
         entry->touch();
-        body.write(fmt::format("data: {}\n\n", error));
+        body.write(error);
       },
       /*keep_alive=*/false);
 }

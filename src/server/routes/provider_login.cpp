@@ -7,6 +7,7 @@
 #include "core/models/registry.h"
 #include "http/body.h"
 #include "server/routes/routes.h"
+#include "server/stream/login_source.h"
 
 namespace corvid::server {
 namespace {
@@ -109,14 +110,54 @@ http::Response set_provider_api_key(AppState& state, http::Request& request) {
   return answer_change(state, save_api_key(state.paths, request.parameters[0], key));
 }
 
+http::Response open_sign_in(AppState& state, http::Request& request) {
+  auto sign_in = prepare_sign_in(sign_in_context(state), request.parameters[0]);
+  if (!sign_in) return json_error_response(sign_in.error().status, sign_in.error().message);
+  // Nobody can come back to this one, so it ends with its client.
+  return event_stream(
+      [sign_in = *std::move(sign_in), gone = request.gone,
+       ending = state.event_streams.ending()](http::BodyWriter& body) {
+        const CancelToken over = gone.child();
+        const OnCancel at_stop(ending, [&] { over.cancel(); });
+        sign_in([&](const Json& event) { return body.write(data_event(event)); }, over);
+      },
+      /*keep_alive=*/true);
+}
+
+struct LoginPostBody {
+  std::optional<std::string> token;
+  std::optional<std::string> code;
+  static const FieldList fields;
+};
+constexpr Field login_post_body_fields[]{field<&LoginPostBody::token>("token"),
+                                         field<&LoginPostBody::code>("code")};
+constexpr FieldList LoginPostBody::fields = login_post_body_fields;
+
+http::Response answer_sign_in(AppState& state, http::Request& request) {
+  const auto body = TRY_OR_ANSWER(http::read_body<LoginPostBody>(request));
+  if (!body.token || !body.code) return json_error_response(400, "token and code required");
+  using enum SignInQuestions::Outcome;
+  switch (state.sign_in_questions.answer(*body.token, *body.code)) {
+    case unknown:
+      return json_error_response(404, "No pending login for token");
+    case answered_before:
+      return json_error_response(400, "Login token was already used");
+    case too_late:
+      return json_error_response(400, "Login flow has ended");
+    case taken:
+      break;
+  }
+  return json_response({{"ok", true}, {"provider", request.parameters[0]}});
+}
+
 http::Response remove_provider_credential(AppState& state, http::Request& request) {
   return answer_change(state, remove_credential(state.paths, request.parameters[0]));
 }
 
 constexpr Route rows[] = {
     {"GET", "/api/auth/providers", list_auth_providers},
-    {"GET", "/api/auth/login/{provider}", not_built},
-    {"POST", "/api/auth/login/{provider}", not_built},
+    {"GET", "/api/auth/login/{provider}", open_sign_in},
+    {"POST", "/api/auth/login/{provider}", answer_sign_in},
     {"POST", "/api/auth/logout/{provider}", remove_provider_credential},
     {"POST", "/api/auth/api-key/{provider}", set_provider_api_key},
     {"DELETE", "/api/auth/api-key/{provider}", remove_provider_credential},

@@ -75,6 +75,11 @@ uint64_t StreamChannel::position_of(const ReplayRing::Entry& entry) const {
 
 // The events behind the cursor; nothing when the listener has to begin anew.
 std::optional<std::vector<FrameText>> StreamChannel::find_missed(const Json* cursor, bool& too_old) {
+  if (kind_.resume == ResumeMode::all) {
+    std::vector<FrameText> all;
+    for (const ReplayRing::Entry& entry : ring_.entries()) all.push_back(entry.frame);
+    return all;
+  }
   const bool is_text = cursor && cursor->is_string();
   const auto number = cursor ? number_in(*cursor) : std::nullopt;
   if (ring_.entries().empty() || !(is_text || number)) return std::nullopt;
@@ -86,8 +91,8 @@ std::optional<std::vector<FrameText>> StreamChannel::find_missed(const Json* cur
         is_text ? ReplayPosition(std::string(cursor->get_string())) : ReplayPosition(*number);
     return seen == snapshot.front().position ? std::optional(missed) : std::nullopt;
   }
-  if (is_text && kind_.resume != ResumeMode::all) return missed;
-  const uint64_t seen = kind_.resume == ResumeMode::all ? 0 : *number;
+  if (is_text) return missed;
+  const uint64_t seen = *number;
   // Numbers of an earlier channel of this name say nothing about this one.
   if (kind_.resume == ResumeMode::seq && seen > last_seq_) return std::nullopt;
   const auto* lost = ring_.newest_lost();

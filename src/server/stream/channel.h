@@ -42,7 +42,9 @@ struct ChannelKind {
   std::string_view name;  // what stands before the colon
   ResumeMode resume;
   uint64_t initial_ring;
-  bool tells_gaps;  // a client that can't keep up misses events; otherwise it is cut off
+  bool tells_gaps;                      // a client that can't keep up misses events; otherwise it is cut off
+  std::chrono::seconds return_time{0};  // how long it waits for clients whose connection broke
+  bool begins_anew = false;             // once over and left, for whoever comes without a cursor
 };
 
 /// Counted over all channels.
@@ -80,6 +82,9 @@ class StreamChannel {
   bool remove_if_unused();
   /// Ends the source and forgets everything.
   void remove();
+
+  /// The source has said all that it will.
+  bool is_over() const { return tasks_.running() == 0; }
 
   /// The connections that listen.
   std::vector<uint64_t> subscribers() const;

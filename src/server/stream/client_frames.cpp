@@ -56,10 +56,11 @@ void ClientFrames::subscribe(const Json& frame) {
   };
   if (channels_.size() >= max_channels)
     return refuse("too_many_channels", "Too many channels on this connection");
+  const Json* cursor = find_member(frame, "cursor");
   while (true) {
-    const auto channel = open_channel(state_, std::string(*name));
+    const auto channel = open_channel(state_, std::string(*name), cursor && !cursor->is_null());
     if (!channel) return refuse(channel.error().code, channel.error().message);
-    switch ((*channel)->subscribe(connection_, outbox_, find_member(frame, "cursor"))) {
+    switch ((*channel)->subscribe(connection_, outbox_, cursor)) {
       case StreamChannel::Subscription::made:
         unsubscribe(frame);  // whatever had that number: the client can't name it any more
         channels_.emplace(*id, *channel);

@@ -9,7 +9,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto return_time = 60s;
 constexpr auto upkeep_interval = 60s;
 constexpr uint64_t smallest_budget = 16384;
 
@@ -95,25 +94,26 @@ StreamHub::SharedChannel StreamHub::add(const std::string& name, const ChannelKi
 void StreamHub::leave(const SharedChannel& channel, uint64_t connection, Farewell farewell) {
   channel->unsubscribe(connection);
   if (!channel->subscribers().empty()) return;
-  if (farewell == Farewell::final || channel->kind().name != "agent") return remove_unused(channel);
+  const auto return_time = channel->kind().return_time;
+  if (farewell == Farewell::final || return_time.count() == 0) return remove_unused(channel);
   const Abandoned abandoned{channel, channel->subscriptions(),
                             std::chrono::steady_clock::now() + return_time};
-  const bool is_first = abandoned_.with([&](auto& list) {
-    list.push_back(abandoned);
-    return list.size() == 1;
+  const bool is_first = abandoned_.with([&](auto& lists) {
+    lists[return_time].push_back(abandoned);
+    return lists[return_time].size() == 1;
   });
-  // One task for all: connections may break by the hundred.
-  if (is_first) tasks_.start("abandoned channels", [this] { remove_abandoned(); });
+  // One task for all of a kind: connections may break by the hundred.
+  if (is_first) tasks_.start("abandoned channels", [this, return_time] { remove_abandoned(return_time); });
 }
 
-void StreamHub::remove_abandoned() {
+void StreamHub::remove_abandoned(std::chrono::seconds return_time) {
   for (bool more = true; more;) {
-    const Abandoned next = abandoned_.with([](const auto& list) { return list.front(); });
+    const Abandoned next = abandoned_.with([&](auto& lists) { return lists[return_time].front(); });
     if (!tasks_.token().sleep_for(next.until - std::chrono::steady_clock::now())) return;
     if (next.channel->subscriptions() == next.subscriptions) remove_unused(next.channel);
-    more = abandoned_.with([](auto& list) {
-      list.pop_front();
-      return !list.empty();
+    more = abandoned_.with([&](auto& lists) {
+      lists[return_time].pop_front();
+      return !lists[return_time].empty();
     });
   }
 }

@@ -59,9 +59,11 @@ class StreamHub {
                                              const std::function<OpenedSource()>& open_source);
 
   enum class Farewell : uint8_t { final, may_return };
-  /// The client listens no more. A channel without listeners goes, but an agent's waits for a minute for a
-  /// client that may return.
+  /// The client listens no more. A channel without listeners goes, at once or when its kind's return time is
+  /// over.
   void leave(const SharedChannel& channel, uint64_t connection, Farewell farewell);
+  /// Ends a channel unless somebody listens.
+  void remove_unused(const SharedChannel& channel);
   /// Forgets a channel that was found removed.
   void forget(const SharedChannel& channel);
 
@@ -112,8 +114,7 @@ class StreamHub {
 
   std::shared_ptr<std::mutex> lock_of(const std::string& name);
   SharedChannel add(const std::string& name, const ChannelKind& kind, std::unique_ptr<ChannelSource> source);
-  void remove_unused(const SharedChannel& channel);
-  void remove_abandoned();
+  void remove_abandoned(std::chrono::seconds return_time);
   void account(int64_t growth);
   void trim_rings();
   void shrink_quiet_rings();
@@ -125,7 +126,8 @@ class StreamHub {
   Guarded<Connections> connections_;
   Guarded<std::map<std::string, std::weak_ptr<std::mutex>>> openings_;
   Guarded<Channels> channels_;
-  Guarded<std::deque<Abandoned>> abandoned_;  // the first has the least time left
+  // By return time; the first has the least time left.
+  Guarded<std::map<std::chrono::seconds, std::deque<Abandoned>>> abandoned_;
   TaskGroup tasks_;
 };
 

@@ -9,7 +9,9 @@
 
 namespace corvid::server {
 
-/// The channel of that name, which is made if need be: an agent is woken for it.
-Result<StreamHub::SharedChannel, SubscribeError> open_channel(AppState& state, const std::string& name);
+/// The channel of that name, which is made if need be: an agent is woken for it. `returns`: the client has
+/// followed it before.
+Result<StreamHub::SharedChannel, SubscribeError> open_channel(AppState& state, const std::string& name,
+                                                              bool returns);
 
 }  // namespace corvid::server

@@ -1,0 +1,35 @@
+// The ways to sign in, one file each. Only sign_in.cpp and renewal.cpp include this.
+#pragma once
+
+#include "core/sign_in/sign_in.h"
+
+namespace corvid {
+
+/// Each returns when the account is stored. An error's text is for the page; of kind cancelled, nobody
+/// answered or follows any more.
+using SignInFlow = Result<> (*)(const SignInContext& context, const TellSignInEvent& tell,
+                                const CancelToken& cancel);
+
+/// The browser ends at a code, which the person brings back.
+Result<> sign_in_with_code(const SignInContext& context, const TellSignInEvent& tell,
+                           const CancelToken& cancel);
+/// The person types a code of ours into the provider's page, on any device.
+Result<> sign_in_with_device(const SignInContext& context, const TellSignInEvent& tell,
+                             const CancelToken& cancel);
+/// The engine's package knows the way.
+Result<> sign_in_with_helper(const SignInContext& context, const std::string& provider,
+                             const TellSignInEvent& tell, const CancelToken& cancel);
+
+/// An account as auth.json holds it. Its members are the engine's as well.
+struct Account {
+  std::string refresh;
+  std::string access;
+  int64_t expires = 0;  // milliseconds since 1970
+};
+Json account_json(const Account& account);
+
+/// Without the old refresh token's successor, if none came.
+Result<Account> renew_code_account(const std::string& refresh, const CancelToken& cancel);
+Result<Account> renew_device_account(const std::string& refresh, const CancelToken& cancel);
+
+}  // namespace corvid
