@@ -1,10 +1,10 @@
 #include "base/ids.h"
 #include "base/queue.h"
-#include "base/time.h"
+#include "core/models/account_services.h"
+#include "core/models/accounts.h"
 #include "core/models/credentials.h"
 #include "core/oauth/oauth.h"
 #include "core/sign_in/flows.h"
-#include "core/sign_in/services.h"
 
 namespace corvid {
 namespace {
@@ -14,20 +14,6 @@ using namespace std::chrono_literals;
 constexpr const char* scope =
     "org:create_api_key user:profile user:inference user:sessions:claude_code user:mcp_servers "
     "user:file_upload";
-
-oauth::TokenServer token_server() {
-  return {.endpoint = service_url(Service::anthropic_console, "/v1/oauth/token"),
-          .client = {client_id(Service::anthropic_login)},
-          .body = oauth::TokenServer::Body::json,
-          .time_limit = 30s};
-}
-
-Account account_of(const oauth::Tokens& tokens) {
-  constexpr int64_t usual_seconds = 3600, margin_ms = 300'000;  // for slow clocks and requests under way
-  return {.refresh = tokens.refresh.value_or(""),
-          .access = tokens.access,
-          .expires = now_ms() + tokens.expires_in.value_or(usual_seconds) * 1000 - margin_ms};
-}
 
 }  // namespace
 
@@ -61,16 +47,9 @@ Result<> sign_in_with_code(const SignInContext& context, const TellSignInEvent& 
   if (!pasted) return fail("No authorization code in the pasted value");
   if (pasted->state && pasted->state != state) return fail("OAuth state mismatch");
   const oauth::Tokens tokens = TRY(oauth::exchange_code(
-      token_server(),
+      anthropic_token_server(),
       {.code = pasted->code, .redirect_uri = callback, .verifier = pkce.verifier, .state = state}, cancel));
-  return save_credential(context.paths, "anthropic", account_json(account_of(tokens)));
-}
-
-Result<Account> renew_code_account(const std::string& refresh, const CancelToken& cancel) {
-  const oauth::Tokens tokens = TRY(oauth::renew_token(token_server(), refresh, cancel));
-  Account account = account_of(tokens);
-  if (account.refresh.empty()) account.refresh = refresh;
-  return account;
+  return save_credential(context.paths, "anthropic", account_json(make_anthropic_account(tokens)));
 }
 
 }  // namespace corvid

@@ -1,10 +1,10 @@
 #include <algorithm>
 
-#include "base/time.h"
+#include "core/models/account_services.h"
+#include "core/models/accounts.h"
 #include "core/models/credentials.h"
 #include "core/oauth/oauth.h"
 #include "core/sign_in/flows.h"
-#include "core/sign_in/services.h"
 
 namespace corvid {
 namespace {
@@ -73,32 +73,8 @@ Result<> sign_in_with_device(const SignInContext& context, const TellSignInEvent
         {"intervalSeconds", interval},
         {"expiresInSeconds", expires_in}});
   const std::string token = TRY(wait_for_consent(device, std::chrono::seconds(interval), expires_in, cancel));
-  const Account account = TRY(renew_device_account(token, cancel));
+  const Account account = TRY(make_copilot_account(token, cancel));
   return save_credential(context.paths, "github-copilot", account_json(account));
-}
-
-// The account's token stays; what models are asked with is made from it and lasts half an hour.
-Result<Account> renew_device_account(const std::string& refresh, const CancelToken& cancel) {
-  const oauth::Answer answer =
-      TRY(oauth::ask({.url = service_url(Service::github_api, "/copilot_internal/v2/token"),
-                      .headers = {{"Accept", "application/json"},
-                                  {"User-Agent", "GitHubCopilotChat/0.35.0"},
-                                  {"Editor-Version", "vscode/1.107.0"},
-                                  {"Editor-Plugin-Version", "copilot-chat/0.35.0"},
-                                  {"Copilot-Integration-Id", "vscode-chat"},
-                                  {"Authorization", "Bearer " + refresh}},
-                      .total_timeout = 20s},
-                     cancel));
-  if (!answer.ok())
-    return fail(answer.refused() ? ErrorKind::permission_denied : ErrorKind::other,
-                "Copilot token exchange HTTP {}: {}", answer.status_text(), answer.excerpt());
-  const Json json = parse_json(answer.text).value_or(nullptr);
-  const std::string token = text_or_empty(json, "token");
-  if (token.empty()) return fail("Copilot token response has no token");
-  const Json* expires_at = find_member(json, "expires_at");
-  const int64_t seconds =
-      expires_at && expires_at->is_int64() ? expires_at->get_int64() : now_ms() / 1000 + 3600;
-  return Account{.refresh = refresh, .access = token, .expires = seconds * 1000};
 }
 
 }  // namespace corvid

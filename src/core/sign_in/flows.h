@@ -1,4 +1,4 @@
-// The ways to sign in, one file each. Only sign_in.cpp and renewal.cpp include this.
+// The ways to sign in, one file each. Only this folder includes it.
 #pragma once
 
 #include "core/sign_in/sign_in.h"
@@ -19,17 +19,5 @@ Result<> sign_in_with_device(const SignInContext& context, const TellSignInEvent
 /// The engine's package knows the way.
 Result<> sign_in_with_helper(const SignInContext& context, const std::string& provider,
                              const TellSignInEvent& tell, const CancelToken& cancel);
-
-/// An account as auth.json holds it. Its members are the engine's as well.
-struct Account {
-  std::string refresh;
-  std::string access;
-  int64_t expires = 0;  // milliseconds since 1970
-};
-Json account_json(const Account& account);
-
-/// Without the old refresh token's successor, if none came.
-Result<Account> renew_code_account(const std::string& refresh, const CancelToken& cancel);
-Result<Account> renew_device_account(const std::string& refresh, const CancelToken& cancel);
 
 }  // namespace corvid

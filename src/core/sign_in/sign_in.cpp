@@ -23,13 +23,6 @@ SignIn run_flow(const SignInContext& context,
 
 }  // namespace
 
-Json account_json(const Account& account) {
-  return {{"type", "oauth"},
-          {"refresh", account.refresh},
-          {"access", account.access},
-          {"expires", account.expires}};
-}
-
 Result<SignIn, SignInRefusal> prepare_sign_in(const SignInContext& context, const std::string& provider) {
   constexpr std::pair<std::string_view, SignInFlow> own[] = {{"anthropic", sign_in_with_code},
                                                              {"github-copilot", sign_in_with_device}};

@@ -1,4 +1,4 @@
-#include "core/sign_in/services.h"
+#include "core/models/account_services.h"
 
 #include "base/text.h"
 #include "os/env_text.h"

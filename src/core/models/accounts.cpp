@@ -1,4 +1,4 @@
-#include "core/sign_in/renewal.h"
+#include "core/models/accounts.h"
 
 #include <algorithm>
 
@@ -8,20 +8,34 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "base/turns.h"
+#include "core/models/account_services.h"
 #include "core/models/credentials.h"
 #include "core/settings/json_file.h"
-#include "core/sign_in/flows.h"
 
 namespace corvid {
 namespace {
 
 using Token = std::optional<std::string>;
 
+// A service may say anything.
+int64_t sane_seconds(int64_t seconds) {
+  constexpr int64_t year_5000 = 95'617'584'000;
+  return std::clamp<int64_t>(seconds, 0, year_5000);
+}
+
+Result<Account> renew_anthropic_account(const std::string& refresh, const CancelToken& cancel) {
+  const oauth::Tokens tokens = TRY(oauth::renew_token(anthropic_token_server(), refresh, cancel));
+  Account account = make_anthropic_account(tokens);
+  if (account.refresh.empty()) account.refresh = refresh;
+  return account;
+}
+
 struct Renewal {
   std::string_view provider;
   Result<Account> (*renew)(const std::string& refresh, const CancelToken& cancel);
 };
-constexpr Renewal renewals[] = {{"anthropic", renew_code_account}, {"github-copilot", renew_device_account}};
+constexpr Renewal renewals[] = {{"anthropic", renew_anthropic_account},
+                                {"github-copilot", make_copilot_account}};
 
 Token text_of(const Json& account, std::string_view key) {
   const auto text = trim(string_member(account, key).value_or(""));
@@ -76,6 +90,51 @@ Token renew(const AgentPaths& paths, const Renewal& row) {
 }
 
 }  // namespace
+
+Json account_json(const Account& account) {
+  return {{"type", "oauth"},
+          {"refresh", account.refresh},
+          {"access", account.access},
+          {"expires", account.expires}};
+}
+
+oauth::TokenServer anthropic_token_server() {
+  return {.endpoint = service_url(Service::anthropic_console, "/v1/oauth/token"),
+          .client = {client_id(Service::anthropic_login)},
+          .body = oauth::TokenServer::Body::json,
+          .time_limit = std::chrono::seconds(30)};
+}
+
+Account make_anthropic_account(const oauth::Tokens& tokens) {
+  constexpr int64_t usual_seconds = 3600, margin_ms = 300'000;  // for slow clocks and requests under way
+  return {.refresh = tokens.refresh.value_or(""),
+          .access = tokens.access,
+          .expires = now_ms() + sane_seconds(tokens.expires_in.value_or(usual_seconds)) * 1000 - margin_ms};
+}
+
+// The account's token stays; what models are asked with is made from it and lasts half an hour.
+Result<Account> make_copilot_account(const std::string& refresh, const CancelToken& cancel) {
+  const oauth::Answer answer =
+      TRY(oauth::ask({.url = service_url(Service::github_api, "/copilot_internal/v2/token"),
+                      .headers = {{"Accept", "application/json"},
+                                  {"User-Agent", "GitHubCopilotChat/0.35.0"},
+                                  {"Editor-Version", "vscode/1.107.0"},
+                                  {"Editor-Plugin-Version", "copilot-chat/0.35.0"},
+                                  {"Copilot-Integration-Id", "vscode-chat"},
+                                  {"Authorization", "Bearer " + refresh}},
+                      .total_timeout = std::chrono::seconds(20)},
+                     cancel));
+  if (!answer.ok())
+    return fail(answer.refused() ? ErrorKind::permission_denied : ErrorKind::other,
+                "Copilot token exchange HTTP {}: {}", answer.status_text(), answer.excerpt());
+  const Json json = parse_json(answer.text).value_or(nullptr);
+  const std::string token = std::string(string_member(json, "token").value_or(""));
+  if (token.empty()) return fail("Copilot token response has no token");
+  const Json* expires_at = find_member(json, "expires_at");
+  const int64_t seconds =
+      expires_at && expires_at->is_int64() ? expires_at->get_int64() : now_ms() / 1000 + 3600;
+  return Account{.refresh = refresh, .access = token, .expires = sane_seconds(seconds) * 1000};
+}
 
 std::optional<std::string> find_account_token(const AgentPaths& paths, const std::string& provider,
                                               const Json& account, const CancelToken& cancel) {
