@@ -60,8 +60,8 @@ void store_renewed(const AgentPaths& paths, std::string_view provider, const std
   const auto stored = change_json_file(auth_json_path(paths), [&](JsonObject& credentials) -> Result<> {
     Json* account = credentials.if_contains(provider);
     if (!account || text_of(*account, "refresh") != used) return {};
-    JsonObject& members = account->get_object();
-    for (const auto& member : account_json(renewed).get_object()) members[member.key()] = member.value();
+    const Json changed = account_json(renewed);
+    for (const auto& member : changed.get_object()) account->get_object()[member.key()] = member.value();
     return {};
   });
   if (!stored)
