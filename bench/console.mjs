@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { openWorkbench } from '../tests/browser/workbench.mjs';
 
-const entries = 10_000;
+const entries = 5000;
 const session = '5e551011-0000-4000-8000-000000000000';
 
 const show = (figure, unit) => `${figure.toFixed(figure < 100 ? 1 : 0)} ${unit}`;
@@ -29,6 +29,24 @@ async function scrollUp(scroller) {
     }
     return times.slice(1).sort((a, b) => a - b);
   });
+}
+/** How long a letter takes from the key until it is drawn. */
+async function type(page, box) {
+  await box.focus();
+  const times = await box.evaluateHandle((element) => {
+    const list = [];
+    element.addEventListener('keydown', ({ timeStamp }) =>
+      requestAnimationFrame(() => {
+        const { port1, port2 } = new MessageChannel();
+        port1.onmessage = () => list.push(performance.now() - timeStamp);
+        port2.postMessage(null);
+      }),
+    );
+    return list;
+  });
+  for (let i = 0; i < 100; i++) await page.keyboard.press('a');
+  const sorted = (await times.jsonValue()).sort((a, b) => a - b);
+  return sorted[Math.floor(sorted.length / 2)];
 }
 const most = (times) => times[Math.floor(times.length * 0.99)];
 
@@ -123,7 +141,7 @@ try {
   const link = page.getByRole('link', { name: 'Question 0' });
   await link.waitFor();
   await page.waitForLoadState('networkidle');
-  tell('console-load', 'compressed script until the first page stands', loaded / 1000, 'kB', 250);
+  tell('console-load', 'compressed script until the first page stands', loaded / 1000, 'kB', 150);
 
   const opened = await link.evaluate(
     async (element, last) => {
@@ -135,7 +153,7 @@ try {
     },
     `in entry ${entries - 1} is`,
   );
-  tell('console-open', `a conversation of ${entries} entries until its end shows`, opened, 'ms', 1000);
+  tell('console-open', `a conversation of ${entries} entries until its end shows`, opened, 'ms', 400);
 
   const frames = await scrollUp(page.locator('[role=log]').locator('..'));
   const plain = await page.context().browser().newPage();
@@ -146,6 +164,13 @@ try {
   tell('console-scroll', 'the longest of 100 frames while it scrolls up', most(frames), 'ms', 16.7, peer);
   const elements = await page.locator('[role=log] *').count();
   tell('console-elements', 'elements of it in the document', elements, 'elements', 3000);
+
+  const bare = await page.context().browser().newPage();
+  await bare.setContent('<textarea></textarea>');
+  const bareKey = { name: 'in a bare text box', figure: await type(bare, bare.locator('textarea')) };
+  await bare.close();
+  tell('console-key', 'from a key until its letter is drawn', await type(page, bench.message), 'ms', 5, bareKey);
+  await bench.message.fill('');
 
   // Prose, lists and code, and at the end one long listing.
   const paragraph = 'The station reads its sensors every minute and keeps what they say. '.repeat(6);

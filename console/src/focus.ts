@@ -5,3 +5,30 @@ export async function catchFocus(find: () => HTMLElement | null | undefined): Pr
   await tick();
   if (document.activeElement === document.body) find()?.focus({ preventScroll: true });
 }
+
+/**
+ * Takes the keyboard to what is only just being loaded. Returns how to give up, which also happens after a while, and
+ * when the person goes elsewhere.
+ */
+export function focusWhenThere(find: () => HTMLElement | null | undefined): () => void {
+  const before = document.activeElement;
+  const observer = new MutationObserver(look);
+  const stop = () => observer.disconnect();
+  const wait = setTimeout(stop, 5000);
+  function look() {
+    const found = find();
+    const isElsewhere = document.activeElement !== before && document.activeElement !== document.body;
+    if (!found && !isElsewhere) return;
+    clearTimeout(wait);
+    stop();
+    if (isElsewhere) return;
+    found?.scrollIntoView({ block: 'nearest' });
+    found?.focus({ preventScroll: true });
+  }
+  observer.observe(document.body, { childList: true, subtree: true, attributes: true, attributeFilter: ['disabled'] });
+  look();
+  return stop;
+}
+
+/** The message box is where most people go on. */
+export const messageBox = () => document.getElementById('message');

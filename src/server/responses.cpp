@@ -30,13 +30,4 @@ http::Response no_store_response(std::string content_type, decltype(http::Respon
           .body = std::move(body)};
 }
 
-http::Response event_stream(std::function<void(http::BodyWriter&)> write, bool keep_alive) {
-  return {.headers = {{"Content-Type", "text/event-stream"}, {"Cache-Control", "no-cache"}},
-          .body = http::StreamBody{.write = std::move(write), .keep_alive = keep_alive}};
-}
-
-std::string data_event(const Json& payload) {
-  return fmt::format("data: {}\n\n", write_json(payload));
-}
-
 }  // namespace corvid::server

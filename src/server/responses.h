@@ -31,10 +31,4 @@ http::Response json_text_response(std::string json);
 /// Status 200; never stored by the browser, nor taken for another type than `content_type`.
 http::Response no_store_response(std::string content_type, decltype(http::Response::body) body);
 
-/// Server-sent events, written by `write` while the client listens; each call of the writer must be whole
-/// events.
-http::Response event_stream(std::function<void(http::BodyWriter&)> write, bool keep_alive);
-/// One of them.
-std::string data_event(const Json& payload);
-
 }  // namespace corvid::server

@@ -7,6 +7,7 @@
 #include "core/models/registry.h"
 #include "http/body.h"
 #include "server/routes/routes.h"
+#include "server/stream/event_stream.h"
 #include "server/stream/login_source.h"
 
 namespace corvid::server {
@@ -110,18 +111,13 @@ http::Response set_provider_api_key(AppState& state, http::Request& request) {
   return answer_change(state, save_api_key(state.paths, request.parameters[0], key));
 }
 
+// Nobody can come back to this one, so it ends with its client.
 http::Response open_sign_in(AppState& state, http::Request& request) {
-  auto sign_in = prepare_sign_in(sign_in_context(state), request.parameters[0]);
-  if (!sign_in) return json_error_response(sign_in.error().status, sign_in.error().message);
-  // Nobody can come back to this one, so it ends with its client.
-  return event_stream(
-      [sign_in = *std::move(sign_in), gone = request.gone,
-       ending = state.event_streams.ending()](http::BodyWriter& body) {
-        const CancelToken over = gone.child();
-        const OnCancel at_stop(ending, [&] { over.cancel(); });
-        sign_in([&](const Json& event) { return body.write(data_event(event)); }, over);
-      },
-      /*keep_alive=*/true);
+  const std::string& provider = request.parameters[0];
+  auto source = new_login_source(state, provider);
+  if (!source) return json_error_response(source.error().status, source.error().message);
+  return stream_source(state, request, *std::move(source),
+                       {.kind = EventStreamKind::auth, .target = provider});
 }
 
 struct LoginPostBody {

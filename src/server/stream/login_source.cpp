@@ -1,22 +1,20 @@
 #include "server/stream/login_source.h"
 
 #include "server/engine/runtime.h"
-#include "server/state.h"
 
 namespace corvid::server {
 namespace {
 
-class LoginSource final : public ChannelSource {
+class LoginSource final : public EventSource {
  public:
   explicit LoginSource(SignIn sign_in) : sign_in_(std::move(sign_in)) {}
 
-  // The channel keeps all that was told.
   std::vector<Item> snapshot() override { return {}; }
-  void run(StreamChannel& channel, const CancelToken& cancel) override {
+  void run(EventSink& sink, const CancelToken& cancel) override {
     sign_in_(
         [&](const Json& event) {
-          channel.publish(write_json(event));
-          return true;  // whoever followed it may come back
+          sink.publish(write_json(event));
+          return !cancel.cancelled();
         },
         cancel);
   }
@@ -27,17 +25,21 @@ class LoginSource final : public ChannelSource {
 
 }  // namespace
 
-SignInContext sign_in_context(AppState& state) {
-  return {.paths = state.paths,
-          .questions = state.sign_in_questions,
-          .helper = find_sign_in_helper(),
-          .on_new_account = [&state] { state.model_lists.invalidate(); }};
+Result<std::unique_ptr<EventSource>, SignInRefusal> new_login_source(AppState& state,
+                                                                     const std::string& provider) {
+  auto sign_in = prepare_sign_in({.paths = state.paths,
+                                  .questions = state.sign_in_questions,
+                                  .helper = find_sign_in_helper(),
+                                  .on_new_account = [&state] { state.model_lists.invalidate(); }},
+                                 provider);
+  if (!sign_in) return std::unexpected(std::move(sign_in).error());
+  return std::make_unique<LoginSource>(*std::move(sign_in));
 }
 
 OpenedSource open_login_source(AppState& state, const std::string& provider) {
-  auto sign_in = prepare_sign_in(sign_in_context(state), provider);
-  if (!sign_in) return std::unexpected(SubscribeError::unavailable(std::move(sign_in.error().message)));
-  return std::make_unique<LoginSource>(*std::move(sign_in));
+  auto source = new_login_source(state, provider);
+  if (!source) return std::unexpected(SubscribeError::unavailable(std::move(source.error().message)));
+  return *std::move(source);
 }
 
 }  // namespace corvid::server

@@ -1,0 +1,195 @@
+// A text with its colours, and beside another one what differs. Loaded when the first is shown.
+import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands';
+import {
+  bracketMatching,
+  HighlightStyle,
+  indentOnInput,
+  LanguageDescription,
+  syntaxHighlighting,
+} from '@codemirror/language';
+import { languages } from '@codemirror/language-data';
+import { getChunks, goToNextChunk, goToPreviousChunk, unifiedMergeView, type Change } from '@codemirror/merge';
+import { highlightSelectionMatches, search, searchKeymap } from '@codemirror/search';
+import { Annotation, Compartment, EditorState, type Extension } from '@codemirror/state';
+import { drawSelection, EditorView, highlightActiveLine, keymap, lineNumbers } from '@codemirror/view';
+import { tags } from '@lezer/highlight';
+import { preferences } from '../../stores/preferences.svelte';
+import { phrases } from './texts';
+
+export { Change } from '@codemirror/merge';
+
+export interface CodeOptions {
+  label: string;
+  text: string;
+  /** Tells the language. */
+  path: string;
+  /** What it was before: then the differences show. */
+  original: string | null;
+  /** Finds them, where git's own are wanted. */
+  compare?: (before: string, now: string) => readonly Change[];
+  /** Told of what the person changes. Without it nobody can. */
+  change?: (text: string) => void;
+}
+
+/** Came from the program, not from the person. */
+const isOurs = Annotation.define<boolean>();
+
+const colors = HighlightStyle.define([
+  { tag: [tags.keyword, tags.bool, tags.null, tags.meta, tags.operatorKeyword], color: 'var(--code-keyword)' },
+  { tag: [tags.string, tags.regexp, tags.special(tags.string)], color: 'var(--code-text)' },
+  { tag: [tags.number, tags.atom, tags.escape], color: 'var(--code-number)' },
+  {
+    tag: [tags.typeName, tags.className, tags.tagName, tags.function(tags.variableName), tags.propertyName],
+    color: 'var(--code-name)',
+  },
+  { tag: [tags.comment, tags.quote], color: 'var(--text-quiet)' },
+  { tag: [tags.heading, tags.strong], fontWeight: '600' },
+  { tag: tags.emphasis, fontStyle: 'italic' },
+  { tag: [tags.link, tags.url], color: 'var(--accent)' },
+]);
+
+const panelControls = { border: '1px solid var(--line-strong)', background: 'var(--ground)', color: 'var(--text)' };
+const look = EditorView.theme({
+  '&': { height: '100%', background: 'var(--ground)', color: 'var(--text)', fontSize: 'var(--size-small)' },
+  '&.cm-focused': { outline: 'none' },
+  '.cm-scroller': { fontFamily: 'var(--font-code)', lineHeight: '1.5', scrollbarWidth: 'thin' },
+  '.cm-content': { caretColor: 'var(--text)' },
+  '.cm-cursor': { borderLeftColor: 'var(--text)' },
+  '.cm-gutters': { background: 'var(--ground)', color: 'var(--text-quiet)', border: '0' },
+  '.cm-activeLine, .cm-activeLineGutter': { background: 'transparent' },
+  '&.cm-focused .cm-activeLine': { boxShadow: 'inset 2px 0 var(--accent)' },
+  '.cm-selectionBackground, &.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground': {
+    background: 'var(--accent-ground)',
+  },
+  '.cm-searchMatch, .cm-selectionMatch': { background: 'var(--accent-ground)' },
+  '.cm-searchMatch-selected': { background: 'var(--accent)', color: 'var(--on-accent)' },
+  '.cm-matchingBracket': { background: 'var(--ground-hover)', outline: '1px solid var(--line-strong)' },
+  '.cm-panels': { background: 'var(--ground-side)', color: 'var(--text)', borderColor: 'var(--line)' },
+  '.cm-textfield': panelControls,
+  '.cm-button': { ...panelControls, backgroundImage: 'none' },
+  '&.cm-merge-b .cm-changedLine, .cm-insertedLine': { background: 'var(--good-ground)' },
+  '&.cm-merge-b .cm-changedText': { background: 'none', boxShadow: 'inset 0 -2px var(--good)' },
+  '.cm-deletedChunk': { background: 'var(--bad-ground)', paddingLeft: '6px' },
+  '.cm-deletedChunk .cm-deletedText': { background: 'none', boxShadow: 'inset 0 -2px var(--bad)' },
+  '.cm-deletedLine, .cm-deletedLine del': { textDecoration: 'none' },
+  '&.cm-merge-b .cm-changedLineGutter': { background: 'var(--good)' },
+  '.cm-collapsedLines': { background: 'var(--ground-side)', color: 'var(--text-quiet)' },
+  '.cm-collapsedLines:before, .cm-collapsedLines:after': { content: '"⋯"' },
+  '.cm-panel.cm-search': { font: 'var(--size-small) var(--font)' },
+  '.cm-panel.cm-search :is(input, button, label)': { fontSize: 'inherit' },
+});
+
+function ownWords(): Extension {
+  const { locale } = preferences;
+  if (locale === 'en') return [];
+  const translated = Object.entries(phrases).map(([name, text]) => [name, text[locale === 'zh-CN' ? 0 : 1]] as const);
+  return EditorState.phrases.of(Object.fromEntries(translated));
+}
+
+export class CodeEditor {
+  private readonly view: EditorView;
+  private readonly language = new Compartment();
+  private readonly difference = new Compartment();
+
+  /** In a shadow root, because the page forbids the style elements that it would make elsewhere. */
+  constructor(root: ShadowRoot, options: CodeOptions) {
+    const { label, text, path, original, compare, change } = options;
+    const isProse = /\.(md|markdown|txt|rst)$/i.test(path);
+    this.view = new EditorView({
+      root,
+      parent: root,
+      state: EditorState.create({
+        doc: text,
+        extensions: [
+          lineNumbers(),
+          drawSelection(),
+          highlightActiveLine(),
+          highlightSelectionMatches(),
+          bracketMatching(),
+          search({ top: true }),
+          syntaxHighlighting(colors),
+          look,
+          ownWords(),
+          isProse ? EditorView.lineWrapping : [],
+          EditorView.contentAttributes.of({ 'aria-label': label }),
+          this.language.of([]),
+          this.difference.of(differences(original, compare)),
+          change ? [history(), indentOnInput(), keymap.of([indentWithTab])] : [readOnly],
+          // One of these keys opens the files beside the talk.
+          keymap.of([...searchKeymap, ...historyKeymap, ...defaultKeymap.filter(({ key }) => key !== 'Alt-l')]),
+          EditorView.updateListener.of((update) => {
+            const isPerson = !update.transactions.some((transaction) => transaction.annotation(isOurs));
+            if (update.docChanged && isPerson) change?.(update.state.doc.toString());
+          }),
+        ],
+      }),
+    });
+    void LanguageDescription.matchFilename(languages, path.split('/').at(-1) ?? path)
+      ?.load()
+      .then((language) => this.view.dispatch({ effects: this.language.reconfigure(language) }));
+  }
+
+  /** Takes another text in, and changes only what differs: the cursor and the eyes stay where they are. */
+  setText(text: string): void {
+    const before = this.view.state.doc.toString();
+    if (text === before) return;
+    let from = 0;
+    const shorter = Math.min(text.length, before.length);
+    while (from < shorter && text[from] === before[from]) from++;
+    let end = 0;
+    while (end < shorter - from && text.at(-1 - end) === before.at(-1 - end)) end++;
+    this.view.dispatch({
+      changes: { from, to: before.length - end, insert: text.slice(from, text.length - end) },
+      annotations: isOurs.of(true),
+    });
+  }
+
+  compareWith(original: string | null, compare?: CodeOptions['compare']): void {
+    this.view.dispatch({ effects: this.difference.reconfigure(differences(original, compare)) });
+  }
+
+  goToLine(number: number): void {
+    const line = this.view.state.doc.line(Math.min(Math.max(number, 1), this.view.state.doc.lines));
+    const effects = EditorView.scrollIntoView(line.from, { y: 'center' });
+    this.view.dispatch({ selection: { anchor: line.from }, effects });
+  }
+
+  /** From change to change. Says whether there was another one. */
+  toChange(way: 1 | -1): boolean {
+    const { state } = this.view;
+    const cursor = state.selection.main.head;
+    const others = getChunks(state)?.chunks ?? [];
+    if (!others.some(({ fromB, toB }) => (way > 0 ? fromB > cursor : toB <= cursor && fromB < cursor))) return false;
+    (way > 0 ? goToNextChunk : goToPreviousChunk)(this.view);
+    return true;
+  }
+
+  /** The first or the last change, for who comes from the file before or behind it. */
+  toEdge(way: 1 | -1): void {
+    const chunks = getChunks(this.view.state)?.chunks ?? [];
+    const chunk = way > 0 ? chunks[0] : chunks.at(-1);
+    if (chunk) this.goToLine(this.view.state.doc.lineAt(Math.min(chunk.fromB, this.view.state.doc.length)).number);
+  }
+
+  focus(): void {
+    this.view.focus();
+  }
+
+  close(): void {
+    this.view.destroy();
+  }
+}
+
+/** It still takes the keyboard: people read, search and copy with it. */
+const readOnly = [EditorState.readOnly.of(true), EditorView.contentAttributes.of({ 'aria-readonly': 'true' })];
+
+function differences(original: string | null, compare?: CodeOptions['compare']): Extension {
+  if (original === null) return [];
+  return unifiedMergeView({
+    original,
+    mergeControls: false,
+    collapseUnchanged: { margin: 3, minSize: 6 },
+    // A few changes in a large file are found in a moment, and two different files need no care.
+    diffConfig: compare ? { override: compare } : { scanLimit: 1000, timeout: 500 },
+  });
+}
