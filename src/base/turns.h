@@ -1,31 +1,42 @@
-// A lock for what takes a while: waiting for it ends when the caller's token fires.
+// Work that only one may do at a time for each thing, such as a change of one file. Whoever waits for a turn
+// can be cancelled, and all get theirs in the order in which they came.
 #pragma once
 
-#include "base/queue.h"
+#include <condition_variable>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <unordered_map>
+
+#include "base/cancel.h"
 
 namespace corvid {
 
 class Turns {
+  struct Place;
+
  public:
-  /// Somebody's turn, for as long as it lives.
+  /// The right to do it, for as long as it lives. Must not outlive its Turns.
   class Turn {
    public:
-    Turn(Turns& turns, const CancelToken& cancel) : turns_(turns), taken_(turns.holder_.push(true, cancel)) {}
-    ~Turn() {
-      if (taken_) (void)turns_.holder_.pop();
-    }
-    Turn(const Turn&) = delete;
-    Turn& operator=(const Turn&) = delete;
-    /// False when the token fired first.
-    explicit operator bool() const { return taken_; }
+    Turn(Turn&&) noexcept;
+    ~Turn();
 
    private:
-    Turns& turns_;
-    const bool taken_;
+    friend class Turns;
+    explicit Turn(std::unique_ptr<Place> place);
+    std::unique_ptr<Place> place_;
   };
 
+  /// Waits until all who asked before for the same thing have finished; nothing when the token has fired.
+  std::optional<Turn> take(const std::string& thing, const CancelToken& cancel);
+
  private:
-  Queue<bool> holder_{1};  // full while somebody has the turn
+  std::mutex mutex_;
+  std::condition_variable_any changed_;
+  std::unordered_map<std::string, std::deque<const Place*>> waiting_;  // the first has its turn
 };
 
 }  // namespace corvid

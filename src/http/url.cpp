@@ -3,6 +3,7 @@
 #include <curl/curl.h>
 
 #include "base/text.h"
+#include "os/ip_address.h"
 
 namespace corvid::http {
 namespace {
@@ -63,6 +64,11 @@ std::optional<Url> resolve_url(std::string_view base, std::string_view reference
   const Handle url(curl_url(), curl_url_cleanup);
   if (!is_absolute(base) || reference.empty() || !set(url, base) || !set(url, reference)) return std::nullopt;
   return take_apart(url);
+}
+
+bool is_loopback(const Url& url) {
+  return url.host == "localhost" || url.host.ends_with(".localhost") || url.host == "[::1]" ||
+         (url.host.starts_with("127.") && is_ipv4_address(url.host));
 }
 
 }  // namespace corvid::http

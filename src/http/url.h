@@ -30,4 +30,7 @@ std::optional<Url> parse_url(std::string_view text);
 /// What a reference means in a document at `base`, such as the place that a redirect names.
 std::optional<Url> resolve_url(std::string_view base, std::string_view reference);
 
+/// Whether it leads to this machine itself.
+bool is_loopback(const Url& url);
+
 }  // namespace corvid::http

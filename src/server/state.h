@@ -17,6 +17,7 @@
 #include "core/sessions/said_text.h"
 #include "core/sessions/ui_state.h"
 #include "core/settings/paths.h"
+#include "core/sign_in/questions.h"
 #include "os/allowed_roots.h"
 #include "server/login_throttle.h"
 #include "server/model_lists.h"
@@ -31,6 +32,12 @@ namespace corvid::server {
 
 class RpcPool;    // server/engine/pool.h
 class StreamHub;  // server/stream/hub.h
+
+/// The newest answer of the release feed.
+struct UpdateCheck {
+  Json answer;  // null: there is none
+  std::chrono::steady_clock::time_point at;
+};
 
 /// Filled by the steps of the start, then alive until the process ends. Members change afterwards
 /// only when they have a lock of their own or are atomic.
@@ -52,6 +59,8 @@ struct AppState {
   SaidTextCache said_text;
   ModelLists model_lists;
   ExternalCatalog external_catalog;
+  SignInQuestions sign_in_questions;
+  Guarded<UpdateCheck> update_check;
   int64_t started_at_ms = 0;
   std::chrono::milliseconds idle_timeout{0};     // 0: idle sessions stay open
   std::atomic<uint16_t> port = 0;                // the listening socket's, once it is bound

@@ -1,9 +1,23 @@
 #include "ai/providers/sse_reader.h"
 
+#include "base/json.h"
+#include "base/text.h"
+
 namespace corvid {
 namespace {
 
 constexpr size_t event_limit = 64 << 20;
+
+// Why a service has sent JSON in place of a stream.
+std::string describe_json_body(std::string_view text) {
+  const Json body = parse_json(text).value_or(nullptr);
+  const Json& error = member_or_null(body, "error");
+  for (const Json* place : {&error, &body})
+    for (const char* key : {"message", "error", "detail"})
+      if (const auto reason = string_member(*place, key); reason && !reason->empty())
+        return std::string(*reason);
+  return fmt::format("the service sent no stream but: {}", first_chars(text, 500));
+}
 
 }  // namespace
 
@@ -11,8 +25,15 @@ Result<std::optional<http::SseEvent>> SseReader::next_event() {
   const auto aborted = [] { return fail(ErrorKind::cancelled, "abort error: Request was aborted"); };
   while (true) {
     if (cancel_.cancelled()) return aborted();
-    if (auto event = parser_.next_event()) return event;
-    if (parser_.finished()) return std::nullopt;
+    if (auto event = parser_.next_event()) {
+      has_events_ = true;
+      return event;
+    }
+    if (parser_.finished()) {
+      const std::string_view text = trim(opening_);
+      if (!has_events_ && text.starts_with('{')) return fail("{}", describe_json_body(to_utf8(text)));
+      return std::nullopt;
+    }
     if (parser_.unfinished_size() > event_limit)
       return fail("sse error: an event of the reply is larger than 64 MiB");
 
@@ -24,6 +45,8 @@ Result<std::optional<http::SseEvent>> SseReader::next_event() {
           "http error 408: stream idle timeout: no response bytes received; retry the request or increase "
           "--stream-idle-timeout");
     if (!bytes) return fail("sse error: error reading sse body: {}", bytes.error().message);
+    constexpr size_t opening_limit = 1 << 20;
+    if (!has_events_ && opening_.size() < opening_limit) opening_ += *bytes;
     if (bytes->empty())
       parser_.finish();
     else

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 
 #include "ai/providers/reply.h"
 #include "base/cancel.h"
@@ -18,7 +19,7 @@ class SseReader {
       : response_(std::move(response)), reply_(reply), cancel_(std::move(cancel)) {}
 
   /// Nothing at the end of the stream. Error texts are fit for people; kind cancelled when the token
-  /// has fired.
+  /// has fired. A body of JSON in place of a stream is an error with the reason that stands in it.
   Result<std::optional<http::SseEvent>> next_event();
 
  private:
@@ -26,6 +27,9 @@ class SseReader {
   Reply& reply_;
   const CancelToken cancel_;
   http::SseParser parser_;
+  // What came before the first event, in case it is no stream at all.
+  std::string opening_;
+  bool has_events_ = false;
 };
 
 }  // namespace corvid

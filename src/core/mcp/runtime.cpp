@@ -89,13 +89,13 @@ class McpRuntime::Use {
   Use(McpRuntime& runtime, const CancelToken& cancel)
       : token_(cancel.child()),
         closing_(runtime.closing_, [this] { token_.cancel(); }),
-        turn_(runtime.turns_, token_) {}
+        turn_(runtime.turns_.take("", token_)) {}
   const CancelToken& token() const { return token_; }
 
  private:
   const CancelToken token_;
   const OnCancel closing_;
-  const Turns::Turn turn_;
+  const std::optional<Turns::Turn> turn_;
 };
 
 class McpAgentTool final : public AgentTool {
@@ -193,7 +193,7 @@ AgentToolOutcome McpRuntime::call(const McpClient* server, const std::string& to
 
 void McpRuntime::close() {
   closing_.cancel();
-  const Turns::Turn turn(turns_, CancelToken::none());
+  const auto turn = turns_.take("", CancelToken::none());
   servers_.clear();
   tools_.with([](auto& tools) { tools.reset(); });  // they hold the runtime
 }

@@ -23,14 +23,14 @@ Json McpSignIns::view(const Flow& flow) {
                   {"phase", phases[static_cast<size_t>(flow.phase)]},
                   {"expiresInMs", std::max((lifetime - age).count(), std::chrono::milliseconds::rep{0})}};
   if (flow.phase == Phase::authorize) {
-    OAuthValues values{{"response_type", "code"},
-                       {"client_id", flow.client.id},
-                       {"redirect_uri", flow.request.redirect_uri},
-                       {"state", flow.state},
-                       {"code_challenge", flow.pkce.challenge},
-                       {"code_challenge_method", "S256"}};
+    oauth::Pairs values{{"response_type", "code"},
+                        {"client_id", flow.client.id},
+                        {"redirect_uri", flow.request.redirect_uri},
+                        {"state", flow.state},
+                        {"code_challenge", flow.pkce.challenge},
+                        {"code_challenge_method", "S256"}};
     if (!flow.place.scope.empty()) values.emplace_back("scope", flow.place.scope);
-    if (const auto url = oauth_login_url(flow.place.authorization_endpoint, values))
+    if (const auto url = oauth::login_url(flow.place.authorization_endpoint, values))
       view["authorizationUrl"] = *url;
     view["redirectUrl"] = flow.request.redirect_uri;
   }
@@ -49,15 +49,16 @@ Result<Json> McpSignIns::start(const Request& request, const CancelToken& cancel
   const Json& headers = member_or_null(request.entry, "headers");
   if (find_member(headers, "Authorization"))
     return fail(ErrorKind::not_supported, "This server already has an Authorization header");
-  OAuthServerMetadata place = TRY(discover_oauth_server(*url, cancel));
-  if (!place.registration_endpoint)
+  oauth::ServerMetadata place = TRY(oauth::find_server_metadata(*url, cancel));
+  if (place.registration_endpoint.empty())
     return fail("The OAuth server does not support dynamic client registration; configure auth.clientId");
-  OAuthClient client = TRY(register_oauth_client(*place.registration_endpoint, request.redirect_uri, cancel));
+  oauth::Client client =
+      TRY(oauth::register_client(place.registration_endpoint, request.redirect_uri, cancel));
   const Flow flow{.id = random_uuid(),
                   .request = request,
                   .url = *url,
                   .state = random_uuid(),
-                  .pkce = new_pkce_pair(),
+                  .pkce = oauth::new_pkce_pair(),
                   .place = std::move(place),
                   .client = std::move(client)};
   flows_.with([&](auto& flows) { flows.insert_or_assign(flow.id, flow); });
@@ -96,18 +97,15 @@ Result<Json> McpSignIns::complete(const AgentPaths& paths, const std::string& id
   auto flow = copy(id);
   if (!flow) return fail(ErrorKind::not_found, "No sign-in has that id");
   // An address without a code may still be one: codes have no form.
-  const auto login = read_pasted_login(pasted).value_or(
-      PastedLogin{.code = pasted.substr(0, std::min(pasted.find('#'), pasted.size()))});
+  const auto login =
+      oauth::read_pasted_code(pasted, oauth::BehindHash::nothing)
+          .value_or(oauth::PastedCode{.code = pasted.substr(0, std::min(pasted.find('#'), pasted.size()))});
   if (login.state && *login.state != flow->state) return fail("OAuth state mismatch");
-  OAuthTokenRequest request{.endpoint = flow->place.token_endpoint,
-                            .values = {{"grant_type", "authorization_code"},
-                                       {"code", login.code},
-                                       {"redirect_uri", flow->request.redirect_uri},
-                                       {"client_id", flow->client.id},
-                                       {"code_verifier", flow->pkce.verifier}}};
-  if (flow->client.secret) request.values.emplace_back("client_secret", *flow->client.secret);
-  const Json tokens = TRY(request_oauth_tokens(request, cancel));
-  TRY(store_mcp_login(paths, flow->request.server, flow->url, tokens, flow->client));
+  const auto tokens = TRY(oauth::exchange_code(
+      {.endpoint = flow->place.token_endpoint, .client = flow->client},
+      {.code = login.code, .redirect_uri = flow->request.redirect_uri, .verifier = flow->pkce.verifier},
+      cancel));
+  TRY(store_mcp_login(paths, flow->request.server, flow->url, tokens.answer, flow->client));
   flow->phase = Phase::done;
   flows_.with([&](auto& flows) {
     if (const auto known = flows.find(id); known != flows.end()) known->second = *flow;

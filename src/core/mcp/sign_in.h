@@ -42,9 +42,9 @@ class McpSignIns {
     Request request;
     std::string url;  // of the server
     std::string state;
-    PkcePair pkce;
-    OAuthServerMetadata place;
-    OAuthClient client;
+    oauth::PkcePair pkce;
+    oauth::ServerMetadata place;
+    oauth::Client client;
     Phase phase = Phase::authorize;
     std::chrono::steady_clock::time_point created_at = std::chrono::steady_clock::now();
   };

@@ -43,19 +43,15 @@ bool has_run_out(const Json& login) {
 
 // The answer takes the place of the old tokens. The old refresh token stays if it brings none.
 Result<Json> renew(const Json& login, const std::string& url, const CancelToken& cancel) {
-  const Json& old = member_or_null(login, "tokens");
-  const auto refresh_token = text_member(old, "refresh_token");
+  const auto refresh_token = text_member(member_or_null(login, "tokens"), "refresh_token");
   if (!refresh_token) return fail("there is no refresh token");
   const Json& client = member_or_null(login, "clientInformation");
-  const OAuthServerMetadata place = TRY(discover_oauth_server(url, cancel));
-  OAuthTokenRequest request{.endpoint = place.token_endpoint,
-                            .values = {{"grant_type", "refresh_token"},
-                                       {"refresh_token", *refresh_token},
-                                       {"client_id", text_member(client, "client_id").value_or("")}}};
-  if (const auto secret = text_member(client, "client_secret"))
-    request.values.emplace_back("client_secret", *secret);
-  Json tokens = TRY(request_oauth_tokens(request, cancel));
-  if (tokens.is_object()) tokens.get_object().emplace("refresh_token", *refresh_token);
+  const oauth::ServerMetadata place = TRY(oauth::find_server_metadata(url, cancel));
+  const oauth::TokenServer server{
+      .endpoint = place.token_endpoint,
+      .client = {text_member(client, "client_id").value_or(""), text_member(client, "client_secret")}};
+  Json tokens = TRY(oauth::renew_token(server, *refresh_token, cancel)).answer;
+  tokens.get_object().emplace("refresh_token", *refresh_token);
   return tokens;
 }
 
@@ -67,7 +63,7 @@ std::optional<std::string> mcp_access_token(const AgentPaths& paths, const std::
   if (!has_run_out(login)) return access_token(login);
   // A refresh token may count only once: conversations renew one after another.
   static Turns turns;
-  const Turns::Turn turn(turns, cancel);
+  const auto turn = turns.take(auth_path(paths), cancel);
   if (!turn) return std::nullopt;
   login = read_login(paths, server, url);
   if (!has_run_out(login)) return access_token(login);
@@ -95,7 +91,7 @@ bool has_mcp_login(const AgentPaths& paths, const std::string& server, const std
 }
 
 Result<> store_mcp_login(const AgentPaths& paths, const std::string& server, const std::string& url,
-                         const Json& tokens, const OAuthClient& client) {
+                         const Json& tokens, const oauth::Client& client) {
   TRY(change_json_file(auth_path(paths), [&](JsonObject& file) -> Result<> {
     file[member_name(server, url)] = {
         {"serverUrl", url},

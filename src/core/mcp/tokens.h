@@ -16,7 +16,7 @@ bool has_mcp_login(const AgentPaths& paths, const std::string& server, const std
 
 /// Keeps what the token endpoint has answered.
 Result<> store_mcp_login(const AgentPaths& paths, const std::string& server, const std::string& url,
-                         const Json& tokens, const OAuthClient& client);
+                         const Json& tokens, const oauth::Client& client);
 Result<> forget_mcp_login(const AgentPaths& paths, const std::string& server, const std::string& url);
 
 }  // namespace corvid
