@@ -30,9 +30,10 @@ Filter& filter() {
   return *filter;
 }
 
+// "corvid" covers "corvid::app" and "corvid_core::agent".
 bool covers(std::string_view prefix, std::string_view target) {
-  return target.starts_with(prefix) &&
-         (prefix.empty() || target.size() == prefix.size() || target[prefix.size()] == ':');
+  return target.starts_with(prefix) && (prefix.empty() || target.size() == prefix.size() ||
+                                        std::string_view(":_").contains(target[prefix.size()]));
 }
 
 }  // namespace
