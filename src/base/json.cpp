@@ -268,12 +268,11 @@ Result<Json> parse_json(std::string_view text, const JsonReadOptions& options) {
   if (!parser.handler().refused_key().empty())
     return fail_at(text, used, fmt::format("duplicate field `{}`", parser.handler().refused_key()));
   if (code) {
+    // The fault of half a character is found behind it, where anything may stand.
+    if (const std::string whole = replace_half_characters(std::string(text)); whole != text)
+      return parse_json(whole, options);
     const size_t offset = fault_offset(text, used);
-    const std::string fault = describe(code, text, offset);
-    if (fault == "invalid escape")
-      if (const std::string whole = replace_half_characters(std::string(text)); whole != text)
-        return parse_json(whole, options);
-    return fail_at(text, offset, fault);
+    return fail_at(text, offset, describe(code, text, offset));
   }
   if (used < text.size()) return fail_at(text, used, "trailing characters");
   Json value = parser.handler().release();

@@ -42,6 +42,7 @@ TEST(Json, BytesThatAreNoTextAreReplaced) {
 TEST(Json, HalvesOfCharactersAreReplaced) {
   const std::pair<const char*, const char*> cases[] = {
       {R"(["cut \ud83d"])", R"(["cut �"])"},
+      {R"(["cut \ud83d…","\ude00é","\ud83d"])", R"(["cut �…","�é","�"])"},
       {R"({"\uDE00\ud83d\ude00":"\ud83d\ud83d\uDE00x\ud83d\n\ud83d\u0041"})", R"({"�😀":"�😀x�\n�A"})"},
       {R"(["\\ud83d","\ud83d"])", R"(["\\ud83d","�"])"},
   };

@@ -30,6 +30,7 @@ Filter& filter() {
   return *filter;
 }
 
+// "corvid" covers "corvid::app" and "corvid_core::agent".
 bool covers(std::string_view prefix, std::string_view target) {
   if (!target.starts_with(prefix)) return false;
   return prefix.empty() || target.size() == prefix.size() || target[prefix.size()] == ':' ||

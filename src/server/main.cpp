@@ -84,13 +84,6 @@ void report_bind_failure(const Error& error, const http::ServerOptions& options)
   log_error("corvid", "failed to bind: " + error.message, {{"addr", address}});
 }
 
-/// The browser must not get the password and keys that this program was started with. One that
-/// can't be started is no reason to complain: the address stands in the log.
-void open_in_browser(const std::string& url) {
-  (void)start_detached(
-      {.program = "xdg-open", .arguments = {url}, .environment = scrub_child_env(current_environment())});
-}
-
 void wait_for_shutdown_request(const Cli& cli) {
   const auto cause = wait_for_stop({.watch_input = cli.exit_on_stdin_eof});
   if (!cause)
@@ -145,7 +138,8 @@ int serve(const Cli& cli) {
   const std::string address = browser_address(**server, options.host);
   log_info("corvid", "Corvid is running at http://" + address);
   chores.start("project roots", [&] { (void)list_sessions(state, Detail::quick, chores.token()); });
-  if (cli.open) open_in_browser("http://" + address);
+  // A browser that can't be started is no reason to complain: the address stands in the log.
+  if (cli.open) (void)open_on_desktop("http://" + address);
 
   wait_for_shutdown_request(cli);
   if (!shut_down(**server, state)) std::_Exit(0);

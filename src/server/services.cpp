@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "core/agent/live_sessions.h"
+#include "core/mcp/runtime.h"
 #include "core/settings/proxy.h"
 #include "os/env_text.h"
 #include "os/file.h"
@@ -69,6 +70,7 @@ Result<> start_clocks(AppState& state, const Cli&) {
 Result<> open_agent_sessions(AppState& state, const Cli&) {
   state.sessions =
       std::make_unique<LiveSessions>(state.paths, state.workspace_roots, engine_workers(find_engine()));
+  state.sessions->tool_sources().add(new_mcp_tool_source());
   state.streams = std::make_unique<StreamHub>(read_ring_budgets());
   return {};
 }

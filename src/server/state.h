@@ -11,12 +11,14 @@
 
 #include "base/guarded.h"
 #include "base/ids.h"
+#include "core/mcp/sign_in.h"
 #include "core/models/external_catalog.h"
 #include "core/sessions/index.h"
 #include "core/sessions/recent_views.h"
 #include "core/sessions/said_text.h"
 #include "core/sessions/ui_state.h"
 #include "core/settings/paths.h"
+#include "core/sign_in/questions.h"
 #include "os/allowed_roots.h"
 #include "server/login_throttle.h"
 #include "server/model_lists.h"
@@ -35,6 +37,12 @@ class StreamHub;  // server/stream/hub.h
 struct WorktreeChanges {
   std::mutex turn;  // held while git works
   CancelToken end;  // fires when the program ends
+};
+
+/// The newest answer of the release feed.
+struct UpdateCheck {
+  Json answer;  // null: there is none
+  std::chrono::steady_clock::time_point at;
 };
 
 /// Filled by the steps of the start, then alive until the process ends. Members change afterwards
@@ -58,6 +66,8 @@ struct AppState {
   RecentViews recent_views;
   ModelLists model_lists;
   ExternalCatalog external_catalog;
+  SignInQuestions sign_in_questions;
+  Guarded<UpdateCheck> update_check;
   int64_t started_at_ms = 0;
   std::chrono::milliseconds idle_timeout{0};  // 0: idle sessions stay open
   std::atomic<uint16_t> port = 0;             // the listening socket's, once it is bound
@@ -65,6 +75,7 @@ struct AppState {
   std::unique_ptr<StreamHub> streams;
   EventStreams event_streams;
   WorktreeChanges worktree_changes;
+  McpSignIns mcp_sign_ins;
 };
 
 }  // namespace corvid::server

@@ -65,6 +65,7 @@ Result<> NativeBackend::assemble(const std::optional<Model>& preferred, const Ca
                                 .sinks = {.events = [this](const AgentEvent& event) { handle_event(event); },
                                           .prepare_run =
                                               [this](const CancelToken& cancel) {
+                                                if (unwanted_) (void)harness_->abort();
                                                 (void)complete_tools(Equipment::Late::as_chosen, cancel);
                                               }}}));
   return {};
@@ -155,6 +156,13 @@ Result<> NativeBackend::enqueue(SharedMessage message, QueueKind queue) {
   return {};
 }
 
+Result<> NativeBackend::abort() {
+  const auto aborted = harness_->abort();
+  if (!aborted && !busy_) return std::unexpected(aborted.error());
+  unwanted_ = !aborted;
+  return {};
+}
+
 bool NativeBackend::busy() const {
   return busy_ || harness_->active_operation() == OperationKind::run;
 }
@@ -162,6 +170,7 @@ bool NativeBackend::busy() const {
 // With turnover_ held.
 void NativeBackend::start_run(Run run) {
   busy_ = true;
+  unwanted_ = false;
   runs_.start("agent run", [this, run = std::move(run)] { run_to_end(run); });
 }
 

@@ -21,7 +21,8 @@ class SessionProvider final : public ModelProvider {
     const auto client = new_http_provider(model.api, {.name = name_});
     if (!client) return refuse(model, options);
     StreamOptions with_key = options;
-    if (auto key = model_api_key(paths_, name_, model.id)) with_key.api_key = std::move(key);
+    if (auto key = model_api_key(paths_, name_, model.id, options.cancel))
+      use_api_key(with_key, *std::move(key));
     return client->stream(model, context, with_key);
   }
 

@@ -60,8 +60,7 @@ Result<std::vector<std::string>> list_session_files(const std::string& sessions_
     const auto files = list_folder(folder_path);
     if (!files) continue;
     for (const FolderEntry& file : *files)
-      if (file.kind == FileKind::file && file.name.ends_with(".jsonl"))
-        paths.push_back(join_path(folder_path, file.name));
+      if (is_session_file(folder_path, file)) paths.push_back(join_path(folder_path, file.name));
   }
   return paths;
 }

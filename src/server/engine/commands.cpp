@@ -5,6 +5,7 @@
 #include "core/agent/session_records.h"
 #include "core/settings/json_file.h"
 #include "core/settings/tools.h"
+#include "harness/error.h"
 
 namespace corvid::server {
 namespace {
@@ -53,6 +54,7 @@ Answer set_tools(RpcSession& session, const Json& command) {
 }
 
 Answer navigate_tree(RpcSession& session, const Json& command) {
+  if (session.busy()) return busy_tree_error();
   return session.ask_extension("navigate_tree", command);
 }
 

@@ -50,12 +50,12 @@ Streams streams_of(const Streams& streams, const std::string& session_id) {
 std::vector<JsonObject> event_stream_pages(const Streams& streams) {
   std::map<std::optional<std::string>, JsonObject> pages;
   for (const EventStreams::Stream& stream : streams) {
-    constexpr std::array keys{"agent", "terminal", "fileWatch"};
+    constexpr std::array keys{"agent", "terminal", "fileWatch", "auth"};
     const auto [page, is_new] = pages.try_emplace(stream.client.holder, client_json(stream.client));
     if (is_new)
-      for (const char* key : keys) page->second[key] = 0;
+      for (const char* key : {"agent", "terminal", "fileWatch"}) page->second[key] = 0;
     Json& count = page->second[keys[static_cast<size_t>(stream.kind)]];
-    count = count.to_number<int64_t>() + 1;
+    count = (count.is_null() ? 0 : count.to_number<int64_t>()) + 1;
   }
   std::vector<JsonObject> list;
   for (auto& [holder, page] : pages) list.push_back(std::move(page));

@@ -86,9 +86,10 @@ std::string first_words(std::string_view text) {
 
 /// The session's own model, else the default one. Null when there is no key for it.
 std::shared_ptr<const ModelDef> find_title_model(const AgentPaths& paths,
-                                                 const std::optional<ShownModel>& own) {
+                                                 const std::optional<ShownModel>& own,
+                                                 const CancelToken& cancel) {
   const auto wanted = own ? std::optional(ModelChoice{own->provider, own->model_id}) : default_model(paths);
-  if (!wanted || !model_api_key(paths, wanted->provider, wanted->id)) return nullptr;
+  if (!wanted || !model_api_key(paths, wanted->provider, wanted->id, cancel)) return nullptr;
   return resolve_model_reference(paths, wanted->provider, wanted->id);
 }
 
@@ -255,7 +256,7 @@ http::Response name_session(AppState& state, http::Request& request) {
   if (!entries) return json_error_response(500, "could not read session");
 
   SessionTitle title{.title = first_words(first_message), .usage = {}};
-  const auto model = find_title_model(state.paths, own_model);
+  const auto model = find_title_model(state.paths, own_model, request.gone);
   if (model) {
     auto found = ask_for_title(state.paths, *model, *entries, request.gone);
     if (!found && found.error().kind == ErrorKind::timed_out)

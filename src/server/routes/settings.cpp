@@ -1,14 +1,13 @@
 // What the user sets in the console: tools, proxy, notices, queue modes, and which projects to trust.
 #include "core/settings/settings.h"
 #include "base/text.h"
-#include "core/settings/json_file.h"
+#include "core/mcp/config.h"
 #include "core/settings/proxy.h"
 #include "core/settings/tools.h"
 #include "core/settings/trust.h"
 #include "http/body.h"
 #include "http/query.h"
 #include "os/file.h"
-#include "os/path.h"
 #include "server/routes/routes.h"
 
 namespace corvid::server {
@@ -90,21 +89,6 @@ http::Response put_queue_modes(AppState& state, http::Request& request) {
   const Json body = TRY_OR_ANSWER(http::read_body<Json>(request));
   const auto modes = set_queue_modes(state.paths, body);
   return modes ? json_response(*modes) : json_error_response(400, modes.error().message);
-}
-
-/// What trusting the project would start.
-JsonArray project_mcp_servers(const std::string& project) {
-  JsonArray items;
-  const auto text = read_file(join_path(join_path(project, project_config_dir), "mcp.json"));
-  const auto file = text ? parse_json_value_text(*text) : Json();
-  const Json* servers = file ? find_member(*file, "mcpServers") : nullptr;
-  if (!servers || !servers->is_object()) return items;
-  for (const auto& [name, server] : servers->get_object()) {
-    if (!server.is_object()) continue;
-    const Json* enabled = find_member(server, "enabled");
-    items.push_back({{"name", name}, {"enabled", !enabled || !enabled->is_bool() || enabled->get_bool()}});
-  }
-  return items;
 }
 
 JsonObject trust_json(const Trust& trust) {

@@ -3,6 +3,7 @@
 #include "server/agent_commands.h"
 #include "server/stream/agent_source.h"
 #include "server/stream/file_source.h"
+#include "server/stream/login_source.h"
 
 namespace corvid::server {
 namespace {
@@ -16,11 +17,6 @@ std::optional<AgentAnswer> command_agent(AppState& state, const std::string& id,
 // No terminal has been started.
 OpenedSource open_terminal_source(AppState&, const std::string& /*id*/) {
   return std::unexpected(SubscribeError::unknown_channel());
-}
-
-OpenedSource open_login_source(AppState&, const std::string& provider) {
-  return std::unexpected(
-      SubscribeError::unavailable(fmt::format("OAuth login for {} is not implemented yet", provider)));
 }
 
 constexpr ChannelKind kinds[] = {

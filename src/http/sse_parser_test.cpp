@@ -1,8 +1,8 @@
-#include "ai/providers/sse_reader.h"
+#include "http/sse_parser.h"
 
 #include <gmock/gmock.h>
 
-namespace corvid {
+namespace corvid::http {
 namespace {
 
 // One line for each event: "name|data".
@@ -53,4 +53,4 @@ TEST(SseParser, QuotesAnEventAsItCame) {
 }
 
 }  // namespace
-}  // namespace corvid
+}  // namespace corvid::http
