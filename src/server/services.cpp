@@ -90,6 +90,10 @@ void stop_agents(AppState& state) {
   state.agents->stop_all();
 }
 
+void hang_up_terminals(AppState& state) {
+  state.terminals.close_all();
+}
+
 void end_engines(AppState& state) {
   state.engines->close();
 }
@@ -99,7 +103,7 @@ constexpr StartStep start[] = {
     take_up_proxy,        list_stored_sessions, start_clocks,         open_agent_sessions,
 };
 constexpr IdleSweep sweeps[] = {close_idle_agent_sessions, close_idle_engines};
-constexpr ShutdownStep shutdown[] = {say_goodbye_to_streams, stop_agents, end_engines};
+constexpr ShutdownStep shutdown[] = {say_goodbye_to_streams, stop_agents, hang_up_terminals, end_engines};
 
 }  // namespace
 

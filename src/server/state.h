@@ -16,6 +16,7 @@
 #include "core/sessions/said_text.h"
 #include "core/sessions/ui_state.h"
 #include "core/settings/paths.h"
+#include "core/terminals/registry.h"
 #include "os/allowed_roots.h"
 #include "server/login_throttle.h"
 #include "server/model_lists.h"
@@ -58,6 +59,7 @@ struct AppState {
   std::unique_ptr<RpcPool> engines;              // and those of the external engine
   std::unique_ptr<StreamHub> streams;
   EventStreams event_streams;
+  TerminalRegistry terminals;
 };
 
 }  // namespace corvid::server
