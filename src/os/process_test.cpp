@@ -287,14 +287,16 @@ TEST(ChildProcess, HasATerminalOfItsOwn) {
   screen.type("secret\n");
   screen.read_until("<secret>");
   const auto press_while_it_sleeps = [&](std::string_view key) {
-    screen.type("sh -c 'echo sle''eping; exec sleep 1000'; echo \"code $?\"\n");
+    screen.type("sh -c 'echo sle''eping; exec sleep 1000'\n");
     screen.read_until("sleeping\r\n");
     screen.type(key);
+    screen.read_until("$ ");
+    screen.type("echo \"code $?\"\n");
   };
   press_while_it_sleeps("\x03");
   screen.read_until("code 130");
   press_while_it_sleeps("\x1a");
-  screen.read_until("Stopped");
+  screen.read_until("code 148");
   screen.type("kill %1; exit 7\nexit 7\n");
   EXPECT_EQ(screen.wait(), 7);
 }
