@@ -326,7 +326,7 @@ TEST(ChildProcess, DISABLED_Helper) {
     const std::string whole = fmt::format("\nids: {} {}", getpid(), line);
     EXPECT_GT(write(STDOUT_FILENO, whole.data(), whole.size()), 0);
   };
-  constexpr auto script = "(setsid sleep 1000 & echo $! $$); trap 'echo asked > \"$FILE\"; exit' TERM; ";
+  constexpr auto script = "setsid sleep 1000 & echo $! $$; trap 'echo asked > \"$FILE\"; exit' TERM; ";
   ChildProcess hasty =
       *ChildProcess::start(shell(std::string(script) + "sleep 1000 & wait"), {.on_output = print});
   ChildProcess patient = *ChildProcess::start(shell(std::string(script) + "sleep 1000 & wait"),

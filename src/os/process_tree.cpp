@@ -110,7 +110,8 @@ void ProcessTree::ask_to_end() {
 void ProcessTree::wait_until(std::chrono::steady_clock::time_point until) const {
   for (const auto& [id, start_time] : known_) {
     const Descriptor process = open_process(id);
-    if (!process || process_start_time(id) != start_time) continue;
+    const auto now = read_process(id);
+    if (!process || !now || now->start_time != start_time || now->session != root_) continue;
     Poller poller;
     poller.watch(process.get(), true, false);
     while (poller.wait(until).empty() && std::chrono::steady_clock::now() < until) {

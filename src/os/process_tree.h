@@ -30,7 +30,7 @@ class ProcessTree {
   /// show that others do.
   void ask_to_end();
   void remember();
-  /// Until all who were remembered have ended.
+  /// Until those of the root's own session have ended who were remembered. Nobody has asked the others.
   void wait_until(std::chrono::steady_clock::time_point until) const;
   void kill();
 
