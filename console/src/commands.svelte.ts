@@ -25,8 +25,13 @@ export function offer(commands: readonly Command[]): void {
 /** What can be done now. */
 export const available = () => offered.filter(({ when }) => when?.() ?? true);
 
+const arrows: Record<string, string> = { Up: '↑', Down: '↓', Left: '←', Right: '→' };
+
+/** A key as it stands on keyboards. */
+export const shownKey = ({ key = '' }: Command) => key.replace(/Arrow(\w+)/, (_, way: string) => arrows[way] ?? way);
+
 /** For tooltips: the name with its key. */
-export const hint = ({ name, key }: Command) => (key ? `${t(name)} (${key})` : t(name));
+export const hint = (command: Command) => t(command.name) + (command.key ? ` (${shownKey(command)})` : '');
 
 function keyOf(event: KeyboardEvent): string {
   // With Alt some keyboards type other signs than the key shows.

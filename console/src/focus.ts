@@ -5,3 +5,6 @@ export async function catchFocus(find: () => HTMLElement | null | undefined): Pr
   await tick();
   if (document.activeElement === document.body) find()?.focus({ preventScroll: true });
 }
+
+/** The message box is where most people go on. */
+export const messageBox = () => document.getElementById('message');

@@ -26,6 +26,17 @@ for (const cell of ['th_open', 'td_open']) {
   };
 }
 
+// "- [x]" is a task that is done. The page allows models no input fields, and nobody could tick them.
+markdown.core.ruler.after('inline', 'tasks', ({ tokens }) => {
+  tokens.forEach((token, index) => {
+    const first = token.children?.[0];
+    const mark = /^\[([ xX])\] /.exec(first?.content ?? '')?.[1];
+    if (!first || !mark || tokens[index - 2]?.type !== 'list_item_open') return;
+    first.content = (mark === ' ' ? '☐' : '☑') + first.content.slice(3);
+    tokens[index - 2]?.attrSet('class', 'task');
+  });
+});
+
 DOMPurify.addHook('afterSanitizeAttributes', (node) => {
   if (node.tagName !== 'A') return;
   node.setAttribute('target', '_blank');

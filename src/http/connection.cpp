@@ -5,7 +5,6 @@
 
 #include "base/json.h"
 #include "base/log.h"
-#include "http/websocket.h"
 #include "os/socket.h"
 
 namespace corvid::http {
@@ -27,16 +26,16 @@ constexpr size_t turn_size = 1 << 20;
 
 class StreamWriter : public BodyWriter {
  public:
-  StreamWriter(Duplex& duplex, bool chunked) : duplex_(duplex), chunked_(chunked) {}
+  StreamWriter(StreamBuffer& buffer, bool chunked) : buffer_(buffer), chunked_(chunked) {}
 
   bool write(std::string_view bytes) override {
-    if (!chunked_) return duplex_.write({bytes}, CancelToken::none());
+    if (!chunked_) return buffer_.write({bytes});
     if (bytes.empty()) return true;  // an empty chunk would end the body
-    return duplex_.write({fmt::format("{:x}\r\n", bytes.size()), bytes, "\r\n"}, CancelToken::none());
+    return buffer_.write({fmt::format("{:x}\r\n", bytes.size()), bytes, "\r\n"});
   }
 
  private:
-  Duplex& duplex_;
+  StreamBuffer& buffer_;
   const bool chunked_;
 };
 
@@ -92,7 +91,7 @@ void Connection::close_if_idle() {
 }
 
 void Connection::stop() {
-  if (state_ == State::answering)
+  if (state_ == State::answering && !websocket_)
     gone_.cancel();
   else
     close();
@@ -105,7 +104,8 @@ void Connection::close() {
   thread_.remove(this);
   Error ignored;
   socket_.close(ignored);
-  if (duplex_) duplex_->end();
+  if (stream_) stream_->end();
+  leave_websocket();
   gone_.cancel();
 }
 
@@ -116,8 +116,10 @@ void Connection::set_deadline(Clock::duration time) {
 
 Connection::Clock::time_point Connection::check_deadline(Clock::time_point now) {
   if (now < deadline_) return deadline_;
-  if (state_ == State::answering && !is_websocket_)
+  if (state_ == State::answering && !websocket_)
     send_keep_alive();
+  else if (state_ == State::answering && !websocket_ends_ && websocket_->ping())
+    send_ping();
   else
     close();
   return deadline_;
@@ -127,7 +129,7 @@ Connection::Clock::time_point Connection::check_deadline(Clock::time_point now) 
 
 void Connection::receive() {
   if (receiving_ || input_ended_ || state_ == State::closed) return;
-  if (state_ == State::answering && (is_websocket_ ? duplex_->full() : input_.size() >= input_limit)) return;
+  if (state_ == State::answering && (websocket_ ? websocket_->full() : input_.size() >= input_limit)) return;
   receiving_ = true;
   socket_.async_read_some(
       asio::buffer(landing_), [self = shared_from_this()](const Error& error, size_t size) {
@@ -145,8 +147,9 @@ void Connection::received(const Error& error, size_t size) {
   const std::string_view bytes(landing_.data(), size);
   if (state_ == State::lingering) {
     set_deadline(std::min<Clock::duration>(linger_silence, linger_end_ - Clock::now()));
-  } else if (is_websocket_) {
-    duplex_->put(bytes);
+  } else if (websocket_) {
+    websocket_->put(bytes);
+    if (!sending_) send();
   } else {
     input_ += bytes;
     read_requests();
@@ -157,7 +160,7 @@ void Connection::received(const Error& error, size_t size) {
 void Connection::input_over() {
   input_ended_ = true;
   // A client that has closed only its sending half still gets an answer that doesn't take long.
-  if (state_ == State::answering && !duplex_) return gone_.cancel();
+  if (state_ == State::answering && !stream_ && !websocket_) return gone_.cancel();
   close();
 }
 
@@ -308,17 +311,22 @@ HeadOptions Connection::prepare_body() {
   return options;
 }
 
+// Gives the handler a thread on which it may write until it is done.
 void Connection::start_stream() {
   auto write = std::move(std::get<StreamBody>(response_.body).write);
   chunked_ = !reader_.http_1_0();
-  run_duplex([write = std::move(write), chunked = chunked_](Duplex& duplex) {
-    StreamWriter writer(duplex, chunked);
-    write(writer);
+  stream_ = std::make_shared<StreamBuffer>([this] { wake(); });
+  run_on_pool("http stream", [stream = stream_, write = std::move(write), chunked = chunked_]() mutable {
+    StreamWriter writer(*stream, chunked);
+    const auto failure = catch_exception([&] { write(writer); });
+    write = nullptr;  // it may use the request, which goes with the end of the answer
+    if (!failure) return stream->finish();
+    log_error(log_target, "An answer ended by an exception", {{"error", *failure}});
+    stream->abort();
   });
 }
 
 void Connection::start_websocket() {
-  is_websocket_ = true;
   keep_alive_ = chunked_ = false;
   auto body = std::move(std::get<WebSocketBody>(response_.body));
   response_.status = 101;
@@ -328,30 +336,26 @@ void Connection::start_websocket() {
   append_head(output_, response_, {.date = thread_.date()});
   output_left_ = output_;
   log_answer(response_.status >= 500 ? LogLevel::error : LogLevel::debug, "response");
-  run_duplex(
-      [body = std::move(body)](Duplex& duplex) { body.serve(*make_websocket(duplex, body.message_limit)); });
-  duplex_->put(std::string_view(input_).substr(std::exchange(used_, input_.size())));
+  websocket_.emplace(std::move(body.handler), body.message_limit);
+  websocket_ends_ = false;
+  set_deadline(core_.options.patience.ping);
+  websocket_->handler().opened(*this);
+  websocket_->put(std::string_view(input_).substr(std::exchange(used_, input_.size())));
   send();
 }
 
-// Gives the handler a thread on which it may read and write until it is done.
-void Connection::run_duplex(std::function<void(Duplex&)> work) {
-  duplex_ = std::make_shared<Duplex>(
-      [this] { asio::post(thread_.context(), [self = shared_from_this()] { self->woken(); }); });
-  run_on_pool("http stream", [duplex = duplex_, work = std::move(work)]() mutable {
-    const auto failure = catch_exception([&] { work(*duplex); });
-    work = nullptr;  // it may use the request, which goes with the end of the answer
-    if (!failure) return duplex->finish();
-    log_error(log_target, "An answer ended by an exception", {{"error", *failure}});
-    duplex->abort();
-  });
+void Connection::leave_websocket() {
+  if (!websocket_) return;
+  websocket_->handler().closed();
+  websocket_.reset();
 }
 
 void Connection::finish_answer() {
   log_answer(LogLevel::debug, "end of response");
-  const bool was_websocket = std::exchange(is_websocket_, false);
+  const bool was_websocket = websocket_.has_value();
+  leave_websocket();
   std::exchange(response_, {});  // an assignment would keep a large body's memory
-  duplex_ = nullptr;
+  stream_ = nullptr;
   if (!reader_.body_complete() || was_websocket) return linger();
   if (!keep_alive_ || input_ended_ || core_.draining) return close();
   reader_.reset();
@@ -379,11 +383,23 @@ void Connection::linger() {
 
 // Sending
 
-// The handler has written, read or returned.
+void Connection::wake() {
+  asio::post(thread_.context(), [self = shared_from_this()] { self->woken(); });
+}
+
+void Connection::start(const char* name, std::move_only_function<void()> work) {
+  run_on_pool(name, std::move(work));
+}
+
+// There is something to send, or room for what the client sends.
 void Connection::woken() {
-  if (state_ != State::answering || !duplex_) return;
+  if (state_ != State::answering || (!stream_ && !websocket_)) return;
+  if (websocket_) websocket_->read_on();
+  if (websocket_ && !websocket_ends_ && websocket_->handler().ending()) {
+    websocket_ends_ = true;
+    set_deadline(linger_silence);
+  }
   receive();
-  if (is_websocket_ && duplex_->state() != Duplex::State::open) set_deadline(linger_silence);
   if (!sending_) send();
 }
 
@@ -454,27 +470,44 @@ bool Connection::send_after(const Error& error) {
 
 // When all has been sent: lays out what comes next. False when there is nothing now.
 bool Connection::next_output() {
-  if (!duplex_) {
+  if (websocket_) return next_of_websocket();
+  if (!stream_) {
     finish_answer();
     return false;
   }
-  const Duplex::State state = duplex_->state();  // asked first, or the last bytes could be missed
-  if (duplex_->take(output_)) {
+  const StreamBuffer::State state = stream_->state();  // asked first, or the last bytes could be missed
+  if (stream_->take(output_)) {
     output_left_ = output_;
     return true;
   }
-  if (state == Duplex::State::open) {
+  if (state == StreamBuffer::State::open) {
     const auto* stream = std::get_if<StreamBody>(&response_.body);
     if (stream && stream->keep_alive) set_deadline(core_.options.patience.stream);
     return false;
   }
-  if (state == Duplex::State::cut_short && !is_websocket_) {
+  if (state == StreamBuffer::State::cut_short) {
     close();  // without the last chunk, so that the client notices
     return false;
   }
-  duplex_ = nullptr;
+  stream_ = nullptr;
   if (chunked_) output_left_ = "0\r\n\r\n";
   return true;
+}
+
+bool Connection::next_of_websocket() {
+  auto [bytes, data] = websocket_->take();
+  output_ = std::move(bytes);
+  shared_output_ = std::move(data);
+  output_left_ = output_;
+  if (shared_output_) body_left_ = *shared_output_;
+  if (!output_.empty()) return true;
+  if (websocket_->over()) finish_answer();
+  return false;
+}
+
+void Connection::send_ping() {
+  set_deadline(core_.options.patience.ping);
+  if (!sending_) send();
 }
 
 void Connection::send_keep_alive() {

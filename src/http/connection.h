@@ -8,20 +8,21 @@
 #include <string_view>
 
 #include "base/log.h"
-#include "http/duplex.h"
 #include "http/io_thread.h"
+#include "http/stream_buffer.h"
+#include "http/websocket.h"
 #include "http/wire.h"
 
 namespace corvid::http {
 
 /// Lives on its I/O thread; only the handler runs elsewhere. One read is always under way, so that a
 /// client that goes is noticed while its request is being answered.
-class Connection : public std::enable_shared_from_this<Connection> {
+class Connection : public std::enable_shared_from_this<Connection>, private WebSocketHandler::Socket {
  public:
   using Clock = IoThread::Clock;
 
   Connection(ServerCore& core, IoThread& thread, boost::asio::ip::tcp::socket socket);
-  ~Connection();
+  ~Connection() override;
 
   void start();
   void close_if_idle();
@@ -55,10 +56,14 @@ class Connection : public std::enable_shared_from_this<Connection> {
   HeadOptions prepare_body();
   void start_stream();
   void start_websocket();
-  void run_duplex(std::function<void(Duplex&)> work);
+  void leave_websocket();
   void run_on_pool(const char* name, std::move_only_function<void()> work);
   void finish_answer();
   void linger();
+
+  // For the handler of a WebSocket, from any thread.
+  void wake() override;
+  void start(const char* name, std::move_only_function<void()> work) override;
 
   void woken();
   void send();
@@ -67,6 +72,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   bool send_later();
   bool send_after(const Error& error);
   bool next_output();
+  bool next_of_websocket();
+  void send_ping();
   void send_keep_alive();
 
   void set_deadline(Clock::duration time);
@@ -97,11 +104,13 @@ class Connection : public std::enable_shared_from_this<Connection> {
   Clock::time_point answer_start_;
   bool keep_alive_ = true;
   bool chunked_ = false;
-  bool is_websocket_ = false;
-  std::shared_ptr<Duplex> duplex_;  // of a stream or WebSocket
+  std::shared_ptr<StreamBuffer> stream_;
+  std::optional<WebSocket> websocket_;
+  bool websocket_ends_ = false;
 
   // Output
   std::string output_;
+  std::shared_ptr<const std::string> shared_output_;  // a WebSocket's long message
   std::string_view output_left_, body_left_;
   FileBody file_left_;
   bool sending_ = false;  // waits until the socket takes more

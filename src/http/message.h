@@ -74,7 +74,7 @@ class BodyWriter {
   virtual bool write(std::string_view bytes) = 0;
 };
 
-class WebSocket;  // http/websocket.h
+class WebSocketHandler;  // http/websocket.h
 
 /// Bytes that live as long as the program, such as an embedded file.
 struct StaticBody {
@@ -94,9 +94,9 @@ struct StreamBody {
   std::function<void(BodyWriter&)> write;
   bool keep_alive = false;
 };
-/// Answers the upgrade and hands over the socket; the connection ends when the function returns.
+/// Answers the upgrade and hands the connection over.
 struct WebSocketBody {
-  std::function<void(WebSocket&)> serve;
+  std::shared_ptr<WebSocketHandler> handler;
   size_t message_limit = 1 << 20;
 };
 

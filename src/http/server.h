@@ -19,6 +19,7 @@ struct Patience {
   std::chrono::milliseconds head{30'000};    // from a request's first byte to the end of its head
   std::chrono::milliseconds body{60'000};    // for the next piece of a body
   std::chrono::milliseconds stream{15'000};  // until a silent event stream gets a comment
+  std::chrono::milliseconds ping{25'000};    // between pings of a WebSocket; it ends when two stay unanswered
 };
 
 struct ServerOptions {

@@ -9,15 +9,47 @@
 namespace corvid::http {
 namespace {
 
+using Kind = WebSocketMessage::Kind;
+
 constexpr std::string_view upgrade =
     "GET / HTTP/1.1\r\nConnection: keep-alive, Upgrade\r\nUpgrade: websocket\r\n"
     "Sec-WebSocket-Version: 13\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n\r\n";
 
-std::unique_ptr<Server> serve(std::function<void(WebSocket&, const CancelToken&)> work) {
-  auto server = Server::start({.handle = [work](Request& request) -> Response {
-    return {.body =
-                WebSocketBody{[work, gone = request.gone](WebSocket& socket) { work(socket, gone); }, 1000}};
-  }});
+// Remembers what it gets, and sends so many messages.
+class Recorder : public WebSocketHandler {
+ public:
+  explicit Recorder(int sends = 0, std::string data = "") : left_(sends) {
+    message_.data = std::make_shared<const std::string>(std::move(data));
+  }
+
+  void opened(Socket& socket) override { socket_ = &socket; }
+  void receive(Kind kind, std::string data) override {
+    received.push_back(fmt::format("{} {}", static_cast<int>(kind), data));
+    if (received.size() == enough) socket_->wake();
+  }
+  std::optional<WebSocketMessage> next() override {
+    if (left_ > 0) return --left_, message_;
+    if (received.size() < enough) return std::nullopt;
+    return WebSocketMessage{Kind::close, std::make_shared<const std::string>("enough"), 4000};
+  }
+  bool ending() const override { return received.size() >= enough; }
+  void closed() override { over.cancel(); }
+
+  // Safe to read when it is over.
+  std::vector<std::string> received;
+  const CancelToken over;
+  size_t enough = SIZE_MAX;
+
+ private:
+  int left_;
+  WebSocketMessage message_{.kind = Kind::binary};
+  Socket* socket_ = nullptr;
+};
+
+std::unique_ptr<Server> serve(const std::shared_ptr<WebSocketHandler>& handler, Patience patience = {}) {
+  auto server = Server::start(
+      {.handle = [handler](Request&) -> Response { return {.body = WebSocketBody{handler, 1000}}; },
+       .patience = patience});
   if (!server) throw std::runtime_error(server.error().message);
   return *std::move(server);
 }
@@ -33,11 +65,6 @@ std::string frame(uint8_t first, std::string data, uint8_t masked = 0x80) {
   constexpr std::string_view mask = "\x12\x34\x56\x78";
   for (size_t i = 0; i < data.size(); ++i) data[i] ^= mask[i % 4];
   return (text += mask) += data;
-}
-
-std::string describe(const std::optional<WebSocket::Message>& message) {
-  if (!message) return "over";
-  return fmt::format("{} {} {}", static_cast<int>(message->kind), message->data, message->close_code);
 }
 
 TEST(WebSocket, JudgesEachFrame) {
@@ -56,52 +83,39 @@ TEST(WebSocket, JudgesEachFrame) {
            frame(0x88,
                  "\x03\xE8"
                  "bye"),
-       {"2 ? 0",
-        "0 Gr\xC3\xBC\xC3\x9F"
-        "e 0",
-        "4 bye 1000", "over"},
-       ""},
-      {"fragments over the limit", frame(0x02, half) + frame(0x80, half), {"over"}, "\x88\x02\x03\xF1"},
+       {"0 Gr\xC3\xBC\xC3\x9F"
+        "e"},
+       "\x8A\x01?\x88\x02\x03\xE8"},
+      {"fragments over the limit", frame(0x02, half) + frame(0x80, half), {}, "\x88\x02\x03\xF1"},
       {"a frame that claims to be endless",
        "\x82\xFF\x7F\xFF\xFF\xFF\xFF\xFF\xFF\xFF"
        "mask",
-       {"over"},
+       {},
        "\x88\x02\x03\xF1"},
-      {"text that isn't UTF-8", frame(0x81, "\xC3"), {"over"}, "\x88\x02\x03\xEF"},
-      {"no mask", frame(0x81, "x", 0), {"over"}, "\x88\x02\x03\xEA"},
-      {"a fragment of nothing", frame(0x80, "x"), {"over"}, "\x88\x02\x03\xEA"},
-      {"a long ping", frame(0x89, std::string(126, 'x')), {"over"}, "\x88\x02\x03\xEA"},
+      {"text that isn't UTF-8", frame(0x81, "\xC3"), {}, "\x88\x02\x03\xEF"},
+      {"no mask", frame(0x81, "x", 0), {}, "\x88\x02\x03\xEA"},
+      {"a fragment of nothing", frame(0x80, "x"), {}, "\x88\x02\x03\xEA"},
+      {"a long ping", frame(0x89, std::string(126, 'x')), {}, "\x88\x02\x03\xEA"},
   };
   for (const auto& [name, sent, expected, answer] : cases) {
-    std::vector<std::string> read;
-    auto server = serve([&](WebSocket& socket, const CancelToken& gone) {
-      while (read.size() < expected.size()) read.push_back(describe(socket.read(gone)));
-    });
+    const auto handler = std::make_shared<Recorder>();
+    const auto server = serve(handler);
     RawClient client(server->port());
     client.send(std::string(upgrade) + sent);
     EXPECT_THAT(client.read_until("\r\n\r\n"),
                 testing::HasSubstr("Accept: s3pPLMBiTxaQ9kYGzzhZRbK+xOo=\r\n"));
     EXPECT_EQ(client.read_to_end(), answer) << name;
-    server = nullptr;
-    EXPECT_EQ(read, expected) << name;
+    EXPECT_FALSE(handler->over.sleep_for(std::chrono::minutes(1)));
+    EXPECT_EQ(handler->received, expected) << name;
   }
 }
 
 TEST(WebSocket, ReadsAndWritesAtTheSameTime) {
   constexpr int count = 20'000;
   const std::string data(100, 'x');
-  std::atomic<int> read = 0;
-  const auto server = serve([&](WebSocket& socket, const CancelToken& gone) {
-    TaskGroup writer;
-    writer.start("write", [&] {
-      for (int i = 0; i < count && socket.write(WebSocket::Kind::binary, data, gone); ++i) {
-      }
-    });
-    while (read < count && socket.read(gone)) ++read;
-    writer.wait();
-    socket.close(4000, "enough");
-    EXPECT_FALSE(socket.write(WebSocket::Kind::text, "more", gone));
-  });
+  const auto handler = std::make_shared<Recorder>(count, data);
+  handler->enough = count;
+  const auto server = serve(handler);
   RawClient client(server->port());
   client.send(upgrade);
   client.read_until("\r\n\r\n");
@@ -117,11 +131,32 @@ TEST(WebSocket, ReadsAndWritesAtTheSameTime) {
   EXPECT_EQ(client.read_to_end(),
             "\x88\x08\x0F\xA0"
             "enough");
-  EXPECT_EQ(read, count);
+  EXPECT_FALSE(handler->over.sleep_for(std::chrono::minutes(1)));
+  EXPECT_EQ(handler->received.size(), count);
+}
+
+TEST(WebSocket, SendsLongMessagesWhole) {
+  const std::string data(100'000, 'y');
+  const auto server = serve(std::make_shared<Recorder>(2, data));
+  RawClient client(server->port());
+  client.send(upgrade);
+  client.read_until("\r\n\r\n");
+  const std::string message = std::string("\x82\x7F\0\0\0\0\0\x01\x86\xA0", 10) + data;
+  EXPECT_EQ(client.read(2 * message.size()), message + message);
+}
+
+TEST(WebSocket, EndsWhenPingsStayUnanswered) {
+  const auto server = serve(std::make_shared<Recorder>(), {.ping = std::chrono::milliseconds(20)});
+  RawClient client(server->port());
+  client.send(upgrade);
+  client.read_until("\r\n\r\n");
+  EXPECT_EQ(client.read(2), std::string("\x89\0", 2));
+  client.send(frame(0x8A, ""));
+  EXPECT_GE(client.read_to_end().size(), 4);
 }
 
 TEST(WebSocket, RefusesOtherRequests) {
-  const auto server = serve([](WebSocket&, const CancelToken&) { FAIL(); });
+  const auto server = serve(std::make_shared<Recorder>());
   RawClient client(server->port());
   client.send("GET / HTTP/1.1\r\n\r\n");
   EXPECT_THAT(client.read_answer(), testing::StartsWith("HTTP/1.1 400 "));

@@ -17,6 +17,7 @@ constexpr std::pair<int, ErrorKind> kinds[] = {
     {ELOOP, ErrorKind::invalid},
     {ENOSYS, ErrorKind::not_supported},
     {ENOTSUP, ErrorKind::not_supported},
+    {EXDEV, ErrorKind::not_supported},
     {EBUSY, ErrorKind::busy},
     {EADDRINUSE, ErrorKind::busy},
     {ETXTBSY, ErrorKind::busy},

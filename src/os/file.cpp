@@ -92,6 +92,19 @@ ssize_t read_more(const Descriptor& file, std::string& content) {
   return count;
 }
 
+// Writes the new content beside the target, and then puts it in its place.
+Result<> put_in_place(const std::string& target, std::string_view content,
+                      const std::optional<struct stat>& old, const std::string& temporary,
+                      unsigned new_file_mode, const std::function<Result<>()>& last_look) {
+  TRY(write_new_file_synced(temporary, content, old ? secret_mode : new_file_mode));
+  Result<> result;
+  if (old) result = take_over_permissions(temporary, *old);
+  if (result && last_look) result = last_look();
+  if (result) result = rename_file(temporary, target);
+  if (!result) ::unlink(temporary.c_str());
+  return result;
+}
+
 // For a folder that takes no new files, and for a file that is a mount point.
 Result<> overwrite_file(const std::string& path, std::string_view content) {
   const OpenFile file = TRY(open_regular(path, O_WRONLY | O_TRUNC));
@@ -164,6 +177,14 @@ Result<> create_folders(const std::string& path) {
 Result<> rename_file(const std::string& from, const std::string& to) {
   if (::rename(system_path(from), system_path(to)) != 0) return fail_system();
   return {};
+}
+
+Result<> rename_to_free_name(const std::string& from, const std::string& to) {
+  if (::renameat2(AT_FDCWD, system_path(from), AT_FDCWD, system_path(to), RENAME_NOREPLACE) == 0) return {};
+  if (errno != EINVAL && errno != ENOSYS) return fail_system();
+  // Some file systems can't do that in one step.
+  if (link_info(to)) return fail_system(EEXIST);
+  return rename_file(from, to);
 }
 
 Result<> remove_folder(const std::string& path) {
@@ -244,9 +265,10 @@ Result<> write_new_file_synced(const std::string& path, std::string_view content
   const std::string unnamed = file ? fmt::format("/proc/self/fd/{}", file.get()) : "";
   if (!file) file = Descriptor(::open(system_path(path), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
   if (!file) return fail_system();
-  TRY(write_all(file, content));
-  if (::fsync(file.get()) != 0) return fail_system();
-  if (unnamed.empty()) return {};
+  auto written = write_all(file, content);
+  if (written && ::fsync(file.get()) != 0) written = fail_system();
+  if (!written && unnamed.empty()) ::unlink(system_path(path));
+  if (!written || unnamed.empty()) return written;
   if (::linkat(AT_FDCWD, unnamed.c_str(), AT_FDCWD, system_path(path), AT_SYMLINK_FOLLOW) != 0)
     return fail_system();
   return {};
@@ -261,16 +283,26 @@ Result<> write_file(const std::string& path, std::string_view content, unsigned 
   // The name is cut because the system allows 255 bytes.
   const std::string temporary =
       fmt::format("{}/.{}-{}.tmp", folder, file_name(target).substr(0, 200), random_uuid());
-  auto result = write_new_file_synced(temporary, content, old ? secret_mode : new_file_mode);
-  if (result && old) result = take_over_permissions(temporary, *old);
-  if (cancel.cancelled()) result = fail_cancelled();
-  if (result) result = rename_file(temporary, target);
+  const auto result = put_in_place(target, content, old, temporary, new_file_mode, [&]() -> Result<> {
+    if (cancel.cancelled()) return fail_cancelled();
+    return {};
+  });
   if (result) return result;
-  ::unlink(temporary.c_str());
   const ErrorKind kind = result.error().kind;
   if (old && (kind == ErrorKind::permission_denied || kind == ErrorKind::busy))
     return overwrite_file(target, content);
   return result;
+}
+
+Result<> replace_file(const std::string& path, std::string_view content, const ReplaceOptions& options,
+                      const CancelToken& cancel) {
+  const auto old = TRY(file_to_replace(path));
+  if (!old) return fail_system(ENOENT);
+  const std::string temporary = join_path(parent_path(path), std::string(options.temporary) + random_uuid());
+  return put_in_place(path, content, old, temporary, secret_mode, [&]() -> Result<> {
+    if (cancel.cancelled()) return fail_cancelled();
+    return options.last_look ? options.last_look() : Result<>();
+  });
 }
 
 Result<> append_file(const std::string& path, std::string_view bytes, unsigned new_file_mode) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -46,6 +47,9 @@ Result<> create_folders(const std::string& path);
 
 /// Moves a file or folder, within one file system. A file already there is replaced.
 Result<> rename_file(const std::string& from, const std::string& to);
+/// The same, but what is there already stays: then it fails with kind exists. To another file system it fails
+/// with kind not_supported.
+Result<> rename_to_free_name(const std::string& from, const std::string& to);
 /// Cuts a regular file to a size that it has at least.
 Result<> shorten_file(const std::string& path, uint64_t size);
 
@@ -85,8 +89,7 @@ Result<std::string> read_file(const OpenFile& file, size_t limit = usual_read_li
 constexpr unsigned usual_mode = 0666;
 constexpr unsigned secret_mode = 0600;
 
-/// Writes a file that must not exist yet, to the disk itself. A failure leaves a part of
-/// it only where the file system knows no files without a name.
+/// Writes a file that must not exist yet, to the disk itself. A failure leaves nothing of it.
 Result<> write_new_file_synced(const std::string& path, std::string_view content, unsigned mode = usual_mode);
 
 /// Replaces a whole file in one step, and makes missing folders. Whoever reads it, and whatever
@@ -96,6 +99,17 @@ Result<> write_new_file_synced(const std::string& path, std::string_view content
 /// before the last step leaves the old content.
 Result<> write_file(const std::string& path, std::string_view content, unsigned new_file_mode = usual_mode,
                     const CancelToken& cancel = CancelToken::none());
+
+struct ReplaceOptions {
+  /// How the new file is called until it takes the old one's place: this, and letters that nobody else uses.
+  std::string_view temporary;
+  /// Called just before that; an error leaves the old content, and is returned.
+  std::function<Result<>()> last_look = {};
+};
+/// The same for a file that is there, which is never overwritten in place: where no new one can take its
+/// place, this fails. Links aren't followed.
+Result<> replace_file(const std::string& path, std::string_view content, const ReplaceOptions& options,
+                      const CancelToken& cancel = CancelToken::none());
 
 /// Adds to the end of a regular file, which is made with its folders when it is missing.
 Result<> append_file(const std::string& path, std::string_view bytes, unsigned new_file_mode = usual_mode);

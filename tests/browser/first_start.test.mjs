@@ -43,7 +43,7 @@ test('a newcomer adds a key, which is used and never shown again', async (t) => 
   await page.goto(bench.url);
   await page.getByLabel('API key').fill(key);
   await press('Save');
-  await page.getByLabel('Model').selectOption('a-model');
+  await bench.chooseModel('a-model');
   await page.getByLabel('Folder').fill(bench.project);
   await bench.answer('Good morning.');
   await bench.say('Hello');

@@ -101,9 +101,9 @@ test('what was sent when the server died comes back, and what follows shows once
   await page.getByRole('group', { name: 'Waiting to be read' }).getByText('Use metres').waitFor();
   await bench.stop('SIGKILL');
   await see('The connection to corvid is lost.');
-  await page.getByLabel('Model').selectOption('b-model');
+  await bench.chooseModel('b-model');
   await page.getByRole('alert').waitFor();
-  assert.equal(await page.getByLabel('Model').inputValue(), 'scripted:a-model', 'Nobody has taken the other one');
+  await page.getByRole('button', { name: 'Model: a-model' }).waitFor(); // nobody has taken the other one
   await bench.restart();
   await page.getByRole('alert').waitFor({ state: 'detached' });
   await page.getByRole('group', { name: 'Waiting to be read' }).waitFor({ state: 'detached' });
@@ -191,8 +191,9 @@ test('Escape stops the agent only where it means nothing else', async (t) => {
   await page.getByRole('alertdialog').waitFor();
   await page.keyboard.press('Escape');
   await page.getByRole('alertdialog').waitFor({ state: 'detached' });
-  assert.equal(stops, 0);
   await page.keyboard.press('Escape');
+  assert.equal(stops, 0, 'The list of sessions has the keyboard');
+  await message.press('Escape');
   await see('Stopped.');
   assert.equal(stops, 1);
 
@@ -214,7 +215,7 @@ test('who goes elsewhere while a session begins stays there, and the first messa
   await bench.begin('Which colour?');
   await see('It is red.');
   const before = page.url();
-  await page.getByRole('link', { name: 'New session' }).click();
+  await page.getByRole('link', { name: 'New session', exact: true }).click();
   await page.getByLabel('Folder').fill(bench.project);
   const letGo = await hold(page, '**/api/agent/new', () => true);
   await answer('It is round.');

@@ -66,7 +66,7 @@ test('an answer that streams and writes a file, then is steered, stopped, and re
   await page.reload();
   await see('Stopped.');
   await see('Two metres, then.');
-  await page.getByRole('group', { name: 'Write' }).getByRole('button').click();
+  await page.getByRole('group', { name: 'Write' }).getByRole('button', { name: 'Write' }).click();
   await page.getByRole('group', { name: 'Write' }).getByText('second').waitFor();
   await page
     .getByRole('group', { name: 'Command' })
@@ -84,7 +84,7 @@ test('a session gets another model and a name, is copied, and found by its words
   await bench.answer('The wren is small.');
   await bench.begin('Name a bird');
   await see('The wren is small.');
-  await page.getByLabel('Model').selectOption('b-model');
+  await bench.chooseModel('b-model');
   await bench.answer('The crane is tall.');
   await say('Another one');
   await see('The crane is tall.');
@@ -109,16 +109,20 @@ test('a session gets another model and a name, is copied, and found by its words
   await say('One more');
   await see('The heron is grey.');
 
-  const search = page.getByRole('searchbox', { name: 'Search' });
-  await search.fill('wren');
-  await sessions.locator('mark', { hasText: 'wren' }).nth(1).waitFor();
+  const box = page.getByRole('combobox', { name: 'Search' });
+  await page.keyboard.press('Control+k');
+  await box.fill('wren');
+  await page.locator('mark', { hasText: 'wren' }).nth(1).waitFor();
+  await page.keyboard.press('Escape');
   await page.goto(original);
   await see('The crane is tall.');
   assert.equal(await page.getByText('The heron is grey.').count(), 0);
-  await search.fill('heron');
-  await sessions.getByRole('link', { name: 'The heron is grey.' }).click();
+  await page.keyboard.press('Control+k');
+  await box.fill('heron');
+  await page.getByRole('option', { name: 'The heron is grey.' }).waitFor();
+  await page.keyboard.press('Enter');
   await page.getByRole('article', { name: 'Agent' }).getByText('The heron is grey.').waitFor();
-  await page.getByRole('link', { name: 'New session' }).click();
+  await page.getByRole('link', { name: 'New session', exact: true }).click();
   await page.getByLabel('Folder').waitFor();
   assert.equal(await bench.message.inputValue(), '', 'What was sent is no draft any more');
   assert.deepEqual(bench.faults, []);
@@ -171,7 +175,7 @@ test('markup in a name, a prompt, an answer or a file appears as it was written'
   const agent = page.getByRole('article', { name: 'Agent' });
   await agent.locator('pre', { hasText: live }).waitFor();
   await agent.getByText(`Look at ${live} first`).waitFor();
-  await page.getByRole('group', { name: 'Read' }).getByRole('button').click();
+  await page.getByRole('group', { name: 'Read' }).getByRole('button', { name: 'Read' }).click();
   await page.getByRole('group', { name: 'Read' }).getByText(`inside: ${live}`).waitFor();
   await page.getByRole('article', { name: 'You' }).getByText(`What is ${live}`).waitFor();
   await page.getByRole('navigation', { name: 'Sessions' }).getByRole('heading', { name: live }).waitFor();

@@ -76,7 +76,7 @@ test('the keyboard goes on where it was in the list of sessions, whatever moves 
   t.after(bench.close);
   const { page, see, press } = bench;
   const sessions = page.getByRole('navigation', { name: 'Sessions' });
-  const named = (name) => page.getByRole('link', { name, exact: true });
+  const named = (name) => page.getByRole('link', { name: new RegExp(`^${name}`) });
   const row = (link) => sessions.getByRole('listitem').filter({ has: link });
   const act = async (link, action) => {
     await row(link).hover();
@@ -92,7 +92,7 @@ test('the keyboard goes on where it was in the list of sessions, whatever moves 
   const input = page.getByRole('textbox', { name: 'Rename' });
   await act(named('wren'), 'Rename');
   await input.press('Escape');
-  assert.equal(await focused(page), 'wren');
+  assert.match(await focused(page), /^wren/);
 
   await act(named('wren'), 'Rename');
   await input.fill('A small');
@@ -108,7 +108,7 @@ test('the keyboard goes on where it was in the list of sessions, whatever moves 
   await page.keyboard.type(' bird');
   await page.keyboard.press('Enter');
   await row(named('A small bird')).waitFor();
-  assert.equal(await focused(page), 'A small bird');
+  assert.match(await focused(page), /^A small bird/);
 
   await page.goto(`${bench.url}sessions/${id}`);
   await see('The wren sings.');
@@ -118,7 +118,7 @@ test('the keyboard goes on where it was in the list of sessions, whatever moves 
   await act(page.locator(`a[href$="${id}"]`), 'Delete');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await page.getByLabel('Folder').waitFor();
-  assert.equal(await sessions.getByRole('link').count(), 1);
+  assert.equal(await sessions.locator('a[href^="/sessions"]').count(), 1);
   assert.deepEqual(bench.faults, []);
 });
 

@@ -45,10 +45,10 @@ function findChromium() {
 
 /**
  * `prepare` may fill the agent directory first, which has a model to work with unless `isNew` is set; `options` and
- * `environment` are corvid's. Call `close` at the end. `faults` are the errors that no script of the page has caught,
- * and what its policy has forbidden.
+ * `environment` are corvid's, and `device` is the browser's. Call `close` at the end. `faults` are the errors that no
+ * script of the page has caught, and what its policy has forbidden.
  */
-export async function openWorkbench({ isNew = false, prepare, options = [], environment } = {}) {
+export async function openWorkbench({ isNew = false, prepare, options = [], environment, device } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'corvid-browser-'));
   const project = join(folder, 'project');
   const agent = join(folder, 'agent');
@@ -64,12 +64,14 @@ export async function openWorkbench({ isNew = false, prepare, options = [], envi
   }
   prepare?.({ agent, project, service, keep });
 
+  // Changes of the console can be tried without building the program.
+  const console = process.env.CORVID_UI ? ['--ui-dir', process.env.CORVID_UI] : [];
   const startCorvid = (port) =>
-    start('corvid', ['--agent-dir', agent, '--port', port, ...options], /listening addr=(\S+)/, folder, environment);
+    start('corvid', ['--agent-dir', agent, '--port', port, ...console, ...options], /listening addr=(\S+)/, folder, environment);
   let corvid = await startCorvid('0');
   const address = corvid.said;
   const browser = await chromium.launch({ executablePath: findChromium() });
-  const page = await (await browser.newContext({ locale: 'en' })).newPage();
+  const page = await (await browser.newContext({ locale: 'en', ...device })).newPage();
   page.setDefaultTimeout(patience);
   const faults = [];
   page.on('pageerror', (error) => faults.push(error.message));
@@ -97,6 +99,11 @@ export async function openWorkbench({ isNew = false, prepare, options = [], envi
     press,
     say,
     message,
+    chooseModel: async (name) => {
+      await page.getByRole('button', { name: 'Model:' }).click();
+      await page.getByRole('combobox', { name: 'Model' }).fill(name);
+      await page.keyboard.press('Enter');
+    },
     /** The first prompt of a new session. */
     begin: async (text) => {
       await page.goto(`http://${address}/`);

@@ -1,5 +1,6 @@
 // Every request to the server, with its answer's type.
 import { t } from '../stores/preferences.svelte';
+import { reach } from './reach.svelte';
 import type {
   Backend,
   ConnectionTest,
@@ -20,6 +21,7 @@ import type {
   SessionContext,
   SessionInfo,
   SessionMarks,
+  Skill,
   ToolSettings,
   TreeNode,
 } from './types';
@@ -55,8 +57,10 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
     method,
     ...(body === undefined ? {} : { headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }),
   }).catch(() => {
+    reach.isLost = true;
     throw new Error(t('unreachable'));
   });
+  reach.isLost = false;
   const text = await response.text();
   let answer: unknown;
   try {
@@ -96,6 +100,7 @@ export const api = {
     request<NewSession>('POST', '/api/agent/new', { ...body, type: 'ensure_session' }),
   backend: (id: string) =>
     request<{ backend: Backend }>('GET', `${agent(id)}?systemPrompt=0`).then((answer) => answer.backend),
+  renewLease: (id: string) => request<unknown>('POST', `${agent(id)}/lease`),
   command: <T>(id: string, command: { type: string; [key: string]: unknown }) =>
     request<{ data: T }>('POST', agent(id), command).then((answer) => answer.data),
 
@@ -131,13 +136,22 @@ export const api = {
   nameByItself: (id: string) => request<{ title: string }>('POST', `${session(id)}/auto-name`),
   fork: (id: string, from: ForkOptions) => request<{ sessionId: string }>('POST', `${session(id)}/fork`, from),
   search: (text: string) =>
-    request<{ results: SearchHit[] }>('GET', `/api/sessions/search?q=${part(text)}`).then((answer) => answer.results),
+    request<{ results: SearchHit[]; truncated: boolean }>('GET', `/api/sessions/search?q=${part(text)}`),
+  fileNames: (cwd: string) =>
+    request<{ files: string[]; truncated: boolean }>('GET', `/api/file-index?cwd=${part(cwd)}`),
+  findFiles: (cwd: string, text: string) =>
+    request<{ matches: { path: string }[] }>('GET', `/api/file-index?cwd=${part(cwd)}&q=${part(text)}`).then((answer) =>
+      answer.matches.map(({ path }) => path),
+    ),
   marks: () => request<MarksAnswer>('GET', '/api/sessions/ui-state').then((answer) => answer.state.sessions),
   mark: (id: string, marks: { pinned?: boolean; archived?: boolean }) =>
     request<MarksAnswer>('POST', '/api/sessions/ui-state', { action: 'set', ids: [id], ...marks }).then(
       (answer) => answer.state.sessions,
     ),
   deleteSession: (id: string) => request<unknown>('DELETE', session(id)),
+
+  skills: (cwd: string) =>
+    request<{ skills: Skill[] }>('GET', `/api/skills?cwd=${part(cwd)}`).then((answer) => answer.skills),
 
   models: () => request<Models>('GET', '/api/models'),
   setDefaultLevel: (thinkingLevel: string) => request<unknown>('PUT', '/api/models/default', { thinkingLevel }),

@@ -1,4 +1,4 @@
-// The tab's one WebSocket. Channels survive a lost connection: each goes on from the last event it saw.
+// The tab's one WebSocket. Channels survive a lost connection: each goes on behind the last event it saw.
 
 /** What a channel's listener is told besides events. */
 export interface Listener<Event> {
@@ -8,11 +8,36 @@ export interface Listener<Event> {
   refused(message: string): void;
 }
 
+/**
+ * What a subscription names to go on where it was: the number of an event, how far a terminal's output came, or
+ * the version of a file.
+ */
+export type Resume = 'seq' | 'offset' | 'version';
+type Cursor = number | string | null;
+
 interface Subscription {
   id: number;
   listener: Listener<unknown>;
-  cursor: number | null;
+  resume: Resume;
+  cursor: Cursor;
+  /** The newest event that was left out. Later ones are passed over until the server has sent it. */
+  awaited: number | null;
 }
+
+interface Positioned {
+  offset?: number;
+  type?: string;
+  size?: number;
+  mtime?: string | null;
+}
+
+/** The cursor behind an event; undefined when it doesn't move it. */
+const cursorBehind: Record<Resume, (seq: number, data: Positioned) => Cursor | undefined> = {
+  seq: (seq) => seq,
+  offset: (_, { offset }) => offset,
+  version: (_, { type, size, mtime }) =>
+    type === 'change' ? (mtime ? `${String(size)}:${mtime}` : 'missing') : undefined,
+};
 
 interface Frame {
   op: string;
@@ -22,6 +47,8 @@ interface Frame {
   data?: unknown;
   message?: string;
   reason?: string;
+  /** The last event or position that a gap covers. */
+  to?: number;
 }
 
 function holder(): string {
@@ -52,8 +79,14 @@ class Stream {
   }
 
   /** Returns the function that ends the subscription. */
-  subscribe<Event>(channel: string, listener: Listener<Event>): () => void {
-    const subscription = { id: this.nextId++, listener: listener as Listener<unknown>, cursor: null };
+  subscribe<Event>(channel: string, listener: Listener<Event>, resume: Resume = 'seq'): () => void {
+    const subscription: Subscription = {
+      id: this.nextId++,
+      listener: listener as Listener<unknown>,
+      resume,
+      cursor: null,
+      awaited: null,
+    };
     this.channels.set(channel, subscription);
     if (this.ready) this.ask(channel, subscription);
     else if (!this.socket && this.retry === undefined) this.connect();
@@ -101,29 +134,48 @@ class Stream {
       this.watchers.forEach((watcher) => watcher(true));
       for (const [channel, subscription] of this.channels) {
         const returns = subscription.cursor !== null;
+        subscription.awaited = null;
         this.ask(channel, subscription);
-        // A restarted server counts from 1 again, so the cursor alone doesn't prove that nothing is missing.
-        if (returns) subscription.listener.resync();
+        // A restarted server counts from 1 again, so a number alone doesn't prove that nothing is missing.
+        if (returns && subscription.resume === 'seq') subscription.listener.resync();
       }
       return;
     }
-    const subscription = this.channels.get(frame.channel ?? '');
+    const channel = frame.channel ?? '';
+    const subscription = this.channels.get(channel);
     if (!subscription) return;
     if (frame.op === 'ev') {
-      const seq = frame.seq ?? 0;
-      const startedAnew = subscription.cursor !== null && seq <= subscription.cursor;
-      subscription.cursor = seq;
-      subscription.listener.event(frame.data);
-      if (startedAnew) subscription.listener.resync();
+      this.pass(subscription, frame.seq ?? 0, frame.data);
     } else if (frame.op === 'gap') {
-      if (frame.reason === 'cursor_too_old') {
-        subscription.cursor = null;
-        this.ask(frame.channel ?? '', subscription);
-      }
-      subscription.listener.resync();
+      this.mend(channel, subscription, frame);
     } else if (frame.op === 'sub_err' && frame.id === subscription.id) {
       subscription.listener.refused(frame.message ?? '');
     }
+  }
+
+  private pass(subscription: Subscription, seq: number, data: unknown): void {
+    if (subscription.awaited !== null && seq > subscription.awaited) return;
+    subscription.awaited = null;
+    const { cursor, resume, listener } = subscription;
+    const next = cursorBehind[resume](seq, (data ?? {}) as Positioned);
+    if (next !== undefined) subscription.cursor = next;
+    listener.event(data);
+    if (resume === 'seq' && cursor !== null && seq <= Number(cursor)) listener.resync(); // the channel began anew
+  }
+
+  /** Events are missing. */
+  private mend(channel: string, subscription: Subscription, frame: Frame): void {
+    if (frame.reason === 'cursor_too_old') {
+      subscription.cursor = subscription.awaited = null;
+      this.ask(channel, subscription);
+    } else if (subscription.resume === 'offset' && subscription.cursor !== null) {
+      // They are still there: ask for them.
+      subscription.awaited = frame.to ?? null;
+      this.send({ op: 'unsub', id: subscription.id });
+      this.ask(channel, subscription);
+      return;
+    }
+    subscription.listener.resync();
   }
 }
 

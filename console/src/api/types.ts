@@ -154,6 +154,8 @@ export interface SessionInfo {
   modified: string;
   firstMessage: string;
   projectRoot?: string;
+  branch?: string;
+  isWorktree?: boolean;
   parentSessionId?: string;
   relation?: { kind: string; parent_session_id?: string };
 }
@@ -179,6 +181,12 @@ export interface SearchHit {
 export interface SessionMarks {
   pinnedAt?: number;
   archivedAt?: number;
+}
+
+export interface Skill {
+  name: string;
+  description: string;
+  filePath: string;
 }
 
 export interface Model {

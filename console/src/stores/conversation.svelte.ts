@@ -3,32 +3,20 @@ import { api, words } from '../api/client';
 import { stream } from '../api/stream';
 import type { AgentEvent, AgentState, Message, Question, SessionContext } from '../api/types';
 import { Branches, endOf, type Place } from './branches.svelte';
+import { draftOf, Outbox, type Draft, type Queue } from './outbox.svelte';
 import { t } from './preferences.svelte';
 import { sessions } from './sessions.svelte';
 import { textOf, Transcript, type Entry } from './transcript.svelte';
-
-export interface Image {
-  data: string;
-  mimeType: string;
-}
 
 const answerable = ['select', 'confirm', 'input', 'editor', 'custom'];
 
 /** How many turns are read at once while someone scrolls back. */
 const usualTail = 200;
 
-/** What a person wrote. */
-export interface Draft {
-  text: string;
-  images: Image[];
-}
-
-/** Behind the text the server notes what it did to the images. */
-const isFrom = (text: string, draft: Draft) => text === draft.text || text.startsWith(`${draft.text}\n[Image `);
-
 export class Conversation {
   readonly transcript = new Transcript();
   readonly branches: Branches;
+  readonly outbox = new Outbox();
   agent = $state.raw<AgentState | null>(null);
   /** In dollars, for the whole session. */
   cost = $state(0);
@@ -38,13 +26,8 @@ export class Conversation {
   needsOtherBackend = $state(false);
   retry = $state.raw<Extract<AgentEvent, { type: 'retry_scheduled' }> | null>(null);
   questions = $state.raw<Question[]>([]);
-  queue = $state.raw<{ steering: string[]; followUp: string[] }>({ steering: [], followUp: [] });
   /** What the person folded or unfolded: it outlives the elements, which exist only while they are in sight. */
   unfolded = $state<Record<string, boolean>>({});
-  /** Sent, but not yet seen in the conversation. */
-  sending = $state.raw<Draft[]>([]);
-  /** Sent, but never taken into the conversation. */
-  returned = $state.raw<Draft[]>([]);
   /**
    * The entry that the next message follows, when it isn't the newest one: the person went back, or looks at
    * another branch. Empty for the very beginning.
@@ -54,8 +37,6 @@ export class Conversation {
   /** Settled when nothing that happens from now on is missed, or when the stream keeps us waiting. */
   readonly joined: Promise<void>;
 
-  /** Sent while the agent worked, which hasn't read it yet. */
-  private waiting: Draft[] = [];
   /** The newest message came from another tab. */
   private isFromElsewhere = false;
   private growing: Message | null = null;
@@ -67,6 +48,8 @@ export class Conversation {
   private readonly told = { runs: 0, queues: 0 };
   private leave = () => {};
   private hasLeft = false;
+  /** An agent that nobody uses is closed after a while, together with what waits for it. */
+  private readonly renewal = setInterval(() => void api.renewLease(this.id).catch(() => {}), 60_000);
 
   constructor(readonly id: string) {
     this.branches = new Branches(id);
@@ -78,11 +61,18 @@ export class Conversation {
   private join(): Promise<void> {
     if (this.hasLeft) return Promise.resolve();
     return new Promise((resolve) => {
-      setTimeout(resolve, 5000);
+      let isLate = false;
+      setTimeout(() => {
+        isLate = true;
+        resolve();
+      }, 5000);
       this.leave = stream.subscribe<AgentEvent>('agent:' + this.id, {
         event: (event) => {
           resolve();
           this.take(event);
+          // What was read before the stream began may have missed something.
+          if (isLate) void this.read();
+          isLate = false;
         },
         resync: () => void this.read(true),
         refused: (message) => {
@@ -95,6 +85,7 @@ export class Conversation {
 
   close(): void {
     this.hasLeft = true;
+    clearInterval(this.renewal);
     this.leave();
   }
 
@@ -110,16 +101,8 @@ export class Conversation {
     await this.findBackend();
     // When nothing is under way any more, the page also tells what was never stored.
     await this.readPage(wasAway && !this.isRunning);
-    if (wasAway) this.findSent(gone);
+    if (wasAway) this.outbox.compare(this.transcript.entries, gone);
     await this.readBranches();
-  }
-
-  /** What was sent before the connection broke is in the conversation by now, or comes back to the person. */
-  private findSent(gone: string[]): void {
-    const said = this.transcript.entries.filter(({ message }) => message.role === 'user');
-    const isMissing = (draft: Draft) => !said.some(({ message }) => isFrom(textOf(message), draft));
-    this.sending = this.sending.filter(isMissing);
-    this.returned = [...this.returned, ...gone.map((text) => this.draftOf(text)).filter(isMissing)];
   }
 
   private readPage(isSettled: boolean): Promise<void> {
@@ -209,17 +192,11 @@ export class Conversation {
     const state = await this.command<AgentState>('get_state');
     if (this.hasLeft) return [];
     this.agent = state;
-    const before = this.queued;
     // What the stream has told since is newer.
-    if (queues === this.told.queues) this.queue = state.queuedMessages;
-    const gone = before.filter((text) => !this.queued.includes(text));
+    const gone = queues === this.told.queues ? this.outbox.update(state.queuedMessages) : [];
     if (runs === this.told.runs) this.setRunning(state.isStreaming);
     this.cost = (await this.command<{ cost: number }>('get_session_stats')).cost;
     return gone;
-  }
-
-  private get queued(): string[] {
-    return [...this.queue.steering, ...this.queue.followUp];
   }
 
   // What the stream tells.
@@ -258,7 +235,10 @@ export class Conversation {
         if (this.place !== null) this.follow();
         break;
       case 'message_start':
-        if (event.message.role === 'assistant') this.show(event.message, true);
+        if (event.message.role !== 'assistant') break;
+        // The turn before is over, with all that its tools have done.
+        if (Object.keys(this.transcript.last?.runs ?? {}).length > 0) sessions.tellNews(this.id);
+        this.show(event.message, true);
         break;
       case 'message_end':
         this.finish({ ...event.message, transcriptNotices: event.transcriptNotices });
@@ -285,18 +265,17 @@ export class Conversation {
         break;
       case 'queue_update':
         this.told.queues++;
-        this.queue = event;
+        this.outbox.queue = event;
         break;
       case 'prompt_error':
         this.tell(event.errorMessage);
-        this.returned = this.sending;
-        this.sending = [];
+        this.outbox.refuse();
         break;
       case 'prompt_done':
         this.told.runs++;
         this.questions = [];
         // Whatever the run was given has arrived, or came back.
-        this.sending = [];
+        this.outbox.sending = [];
         if (event.aborted) this.error = '';
         this.setRunning(false);
         void this.read().then(() => this.tell(this.error));
@@ -343,17 +322,9 @@ export class Conversation {
       return;
     }
     if (message.role === 'user') {
-      const text = textOf(message);
-      const sent = [...this.sending, ...this.waiting].find((draft) => isFrom(text, draft));
-      this.isFromElsewhere = !sent;
-      if (sent) this.forget(sent);
+      this.isFromElsewhere = !this.outbox.arrive(textOf(message));
     }
     this.show(message, false);
-  }
-
-  private forget(sent: Draft): void {
-    this.sending = this.sending.filter((draft) => draft !== sent);
-    this.waiting = this.waiting.filter((draft) => draft !== sent);
   }
 
   // What the person asks for.
@@ -376,8 +347,7 @@ export class Conversation {
     this.error = '';
     const draft = { text, images };
     const place = this.place;
-    if (this.isRunning) this.waiting.push(draft);
-    else this.sending = [...this.sending, draft];
+    this.outbox.add(draft, this.isRunning);
     try {
       await this.changing;
       if (place !== null) {
@@ -388,7 +358,7 @@ export class Conversation {
       await this.command('prompt', { message: text, images, streamingBehavior: behavior });
     } catch (error) {
       this.place = place;
-      this.forget(draft);
+      this.outbox.forget(draft);
       throw error;
     }
   }
@@ -414,15 +384,7 @@ export class Conversation {
 
   /** Returns what nobody has read yet. */
   async takeBack(): Promise<Draft> {
-    const { steering, followUp } = await this.command<{ steering: string[]; followUp: string[] }>('clear_queue');
-    const drafts = [...steering, ...followUp].map((text) => this.draftOf(text));
-    this.waiting = [];
-    return { text: drafts.map(({ text }) => text).join('\n\n'), images: drafts.flatMap(({ images }) => images) };
-  }
-
-  /** The server tells only the text of what waits. */
-  private draftOf(text: string): Draft {
-    return this.waiting.find((draft) => isFrom(text, draft)) ?? { text, images: [] };
+    return this.outbox.takeBack(await this.command<Queue>('clear_queue'));
   }
 
   /** The next message waits for it: it is meant for the model and the tools that were chosen before. */
@@ -459,6 +421,16 @@ export class Conversation {
   /** Back to where the agent works. */
   follow(): void {
     void this.goTo(null);
+  }
+
+  /** Repeats a question that nothing came of, or lets the agent go on with what it had begun. */
+  async askAgain(): Promise<void> {
+    const { entries } = this.transcript;
+    const question = entries.findLast(({ message }) => message.role === 'user');
+    const answer = question ? entries.slice(entries.indexOf(question) + 1) : [];
+    const isBegun = answer.some(({ message, runs }) => textOf(message).trim() || Object.keys(runs).length > 0);
+    if (question?.id && !isBegun) await this.sendAgain(question, draftOf(question.message));
+    else await this.send({ text: t('goOnText'), images: [] });
   }
 
   /** Sends a message anew: what followed its first form stays in a branch of its own. */

@@ -1,4 +1,5 @@
 // What the pane shows of one folder. Sessions that work in the same one share it.
+import { router } from '../router.svelte';
 import { keep } from './preferences.svelte';
 
 /** What stands open, by the names that it has in the address. */
@@ -46,3 +47,7 @@ document.addEventListener('visibilitychange', () => {
 
 /** The last part of a path, which names a folder or file well enough beside others. */
 export const lastPart = (path: string) => path.split('/').filter(Boolean).at(-1) ?? path;
+
+/** Shows a file of the open conversation's folder in the pane, at one of its lines. */
+export const openFile = (path: string, line = 0) =>
+  router.show({ pane: 'files', file: path, line: line > 0 ? String(line) : '' });

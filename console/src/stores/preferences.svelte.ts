@@ -76,3 +76,20 @@ const compact = $derived(new Intl.NumberFormat(locale, { notation: 'compact', ma
 export const count = (number: number) => compact.format(number);
 
 export const money = (dollars: number) => `$${dollars.toFixed(dollars < 1 ? 3 : 2)}`;
+
+/** As it is usual where the person lives, which the language alone doesn't tell. */
+const place = $derived(navigator.languages.find((language) => language.startsWith(locale.slice(0, 2))) ?? locale);
+const clock = $derived(new Intl.DateTimeFormat(place, { hour: '2-digit', minute: '2-digit' }));
+const weekday = $derived(new Intl.DateTimeFormat(place, { weekday: 'short' }));
+const date = $derived(new Intl.DateTimeFormat(place, { day: 'numeric', month: 'short' }));
+const dateAndYear = $derived(new Intl.DateTimeFormat(place, { day: 'numeric', month: 'short', year: 'numeric' }));
+
+/** The day of a time, as short as it is clear: of today, the hour. */
+export function day(time: string | number): string {
+  const then = new Date(time);
+  const now = new Date();
+  const isToday = then.toDateString() === now.toDateString();
+  const isNear = now.getTime() - then.getTime() < 6 * 86_400_000;
+  const isThisYear = then.getFullYear() === now.getFullYear();
+  return (isToday ? clock : isNear ? weekday : isThisYear ? date : dateAndYear).format(then);
+}

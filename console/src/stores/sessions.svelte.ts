@@ -2,12 +2,19 @@
 import { api, ApiError, words, type ForkOptions } from '../api/client';
 import { Newest } from '../api/newest';
 import type { SessionInfo, SessionMarks } from '../api/types';
+import { router } from '../router.svelte';
+import { openFolder } from './folder.svelte';
+import { keep, t } from './preferences.svelte';
+
+const isSeen = (id: string) => router.session === id && document.visibilityState === 'visible';
 
 class SessionStore {
   list = $state.raw<SessionInfo[]>([]);
   running = $state.raw<ReadonlySet<string>>(new Set());
   waiting = $state.raw<ReadonlySet<string>>(new Set());
   marks = $state.raw<Record<string, SessionMarks>>({});
+  /** Their runs have ended since anyone looked at them here. */
+  private ended = $state.raw<ReadonlySet<string>>(new Set(JSON.parse(localStorage.getItem('corvid-ended') ?? '[]')));
   error = $state('');
   private readonly newestList = new Newest();
   private readonly newestMarks = new Newest();
@@ -24,12 +31,14 @@ class SessionStore {
   /** Sessions also start and end elsewhere: in other tabs, or as sub-agents. */
   private async look(): Promise<void> {
     clearTimeout(this.timer);
-    if (document.visibilityState !== 'visible') return;
+    if (router.session) this.see(router.session);
+    // Whoever looks elsewhere still reads in the tab's title that somebody waits.
+    const isVisible = document.visibilityState === 'visible';
     try {
       const isFirst = this.readAt === 0;
       const [now] = await Promise.all([api.running(), isFirst && this.refresh()]);
       if (!isFirst) this.error = '';
-      this.running = new Set(now.runningSessionIds);
+      this.takeRunning(new Set(now.runningSessionIds));
       this.waiting = new Set(now.awaitingInputSessionIds);
       const version = `${now.sessionListVersion} ${now.sessionUiStateRevision}`;
       // Other programs write sessions too, which the server sees when it is asked for them.
@@ -38,7 +47,7 @@ class SessionStore {
     } catch (error) {
       this.fail(error);
     }
-    this.timer = setTimeout(() => void this.look(), 4000);
+    this.timer = setTimeout(() => void this.look(), isVisible ? 4000 : 15_000);
   }
 
   async refresh(): Promise<void> {
@@ -74,7 +83,36 @@ class SessionStore {
   /** What the open session's stream tells comes before anyone asks. */
   setRunning(id: string, isRunning: boolean): void {
     if (this.running.has(id) === isRunning) return;
-    this.running = new Set(isRunning ? [...this.running, id] : [...this.running].filter((other) => other !== id));
+    this.takeRunning(new Set(isRunning ? [...this.running, id] : [...this.running].filter((other) => other !== id)));
+  }
+
+  private takeRunning(running: ReadonlySet<string>): void {
+    const done = [...this.running].filter((id) => !running.has(id));
+    this.running = running;
+    for (const id of done) this.tellNews(id);
+    this.keepEnded([...this.ended, ...done].filter((id) => !running.has(id) && !isSeen(id)));
+  }
+
+  private keepEnded(ids: string[]): void {
+    if (ids.length === this.ended.size && ids.every((id) => this.ended.has(id))) return;
+    this.ended = new Set(ids);
+    keep('corvid-ended', JSON.stringify([...this.ended]));
+  }
+
+  /** The agent may have changed files. */
+  tellNews(id: string): void {
+    const session = this.find(id);
+    if (session) openFolder(session.cwd).news++;
+  }
+
+  /** Someone looks at it now. */
+  see(id: string): void {
+    if (isSeen(id)) this.keepEnded([...this.ended].filter((other) => other !== id));
+  }
+
+  /** What there is to say about a session, in the words of its row. */
+  stateOf(id: string): 'waits' | 'works' | 'ended' | null {
+    return this.waiting.has(id) ? 'waits' : this.running.has(id) ? 'works' : this.ended.has(id) ? 'ended' : null;
   }
 
   async rename(id: string, name: string): Promise<void> {
@@ -120,6 +158,6 @@ class SessionStore {
 
 export const sessions = new SessionStore();
 
-/** Empty when nothing was said yet, which the server tells in English. */
+/** What to call it. The server tells in English when nothing was said yet. */
 export const sessionTitle = ({ name, firstMessage }: SessionInfo) =>
-  name || (firstMessage === '(no messages)' ? '' : firstMessage.slice(0, 200));
+  name || (firstMessage === '(no messages)' ? '' : firstMessage.slice(0, 200)) || t('untitled');

@@ -2,8 +2,14 @@
 import { tick } from 'svelte';
 import type { Block, Message, SessionContext, ToolResult } from '../api/types';
 
+/** The person stopped it. Its result tells so in its last words only. */
+const wasCancelled = ({ content }: ToolResult) => {
+  const last = content.at(-1);
+  return last?.type === 'text' && /(Command|Operation) aborted\s*$/i.test(last.text);
+};
+
 export class ToolRun {
-  state = $state<'running' | 'done' | 'failed' | 'interrupted'>('running');
+  state = $state<'running' | 'done' | 'failed' | 'cancelled' | 'interrupted'>('running');
   result = $state.raw<ToolResult | null>(null);
   milliseconds = $state<number | null>(null);
   /** Of a stored result. */
@@ -12,7 +18,7 @@ export class ToolRun {
   constructor(private readonly startedAt: number | null) {}
 
   finish(result: ToolResult, isError: boolean): void {
-    this.state = isError ? 'failed' : 'done';
+    this.state = !isError ? 'done' : wasCancelled(result) ? 'cancelled' : 'failed';
     this.result = result;
     if (this.startedAt !== null) this.milliseconds = Date.now() - this.startedAt;
   }

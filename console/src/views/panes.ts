@@ -1,11 +1,13 @@
 // What can stand open beside a conversation, about its folder. Each view loads when it is first shown.
 import type { Component } from 'svelte';
+import type { IconName } from '../parts/Icon.svelte';
 import type { Folder } from '../stores/folder.svelte';
-import type { TextKey } from '../texts';
+import type { Text, TextKey } from '../texts';
 
 export interface PaneView {
   id: string;
-  name: TextKey;
+  name: TextKey | Text;
+  icon: IconName;
   key: string;
   /** The pane shows one view at a time, and the drawer below it another. */
   place: 'pane' | 'drawer';
@@ -15,7 +17,28 @@ export interface PaneView {
 }
 
 export const paneViews: readonly PaneView[] = [
-  { id: 'changes', name: 'changes', key: 'Alt+C', place: 'pane', load: () => import('./changes/Changes.svelte') },
-  { id: 'files', name: 'files', key: 'Alt+L', place: 'pane', load: () => import('./files/Files.svelte') },
-  { id: 'terminal', name: 'terminal', key: 'Alt+R', place: 'drawer', load: () => import('./terminal/Terminal.svelte') },
+  {
+    id: 'changes',
+    name: 'changes',
+    icon: 'changes',
+    key: 'Alt+C',
+    place: 'pane',
+    load: () => import('./changes/Changes.svelte'),
+  },
+  {
+    id: 'files',
+    name: 'files',
+    icon: 'folder',
+    key: 'Alt+L',
+    place: 'pane',
+    load: () => import('./files/Files.svelte'),
+  },
+  {
+    id: 'terminal',
+    name: 'terminal',
+    icon: 'terminal',
+    key: 'Alt+R',
+    place: 'drawer',
+    load: () => import('./terminal/Terminal.svelte'),
+  },
 ];

@@ -5,6 +5,7 @@
 #include "server/agent_commands.h"
 #include "server/routes/agent.h"
 #include "server/stream/agent_source.h"
+#include "server/stream/event_stream.h"
 
 namespace corvid::server {
 namespace {
@@ -20,87 +21,78 @@ struct EventsQuery {
 constexpr Field events_query_fields[]{field<&EventsQuery::holder>("holder")};
 constexpr FieldList EventsQuery::fields = events_query_fields;
 
-class AgentEventWriter {
+// What the session publishes, thinned, with a sign of life in between.
+class AgentRecords final : public EventSource {
  public:
-  AgentEventWriter(const AppState& state, const std::string& session_id,
-                   std::shared_ptr<const EventStreams::Entry> entry)
-      : server_stops_(state.event_streams.ending()),
-        entry_(std::move(entry)),
-        events_(state.agents->events(session_id)),
+  AgentRecords(const AppState& state, const std::string& session_id)
+      : events_(state.agents->events(session_id)),
         subscription_(events_->subscribe()),
         first_event_(connected_event(state, session_id)) {}
 
-  /// Returns when the client has gone, nobody works on the session any more or the server stops.
-  void write(http::BodyWriter& body, const CancelToken& gone) {
-    const CancelToken over = gone.child();
-    const auto end = [&] { over.cancel(); };
-    const OnCancel at_stop(server_stops_, end), at_end(subscription_.over, end);
-    bool is_open = send(body, first_event_);
-    while (is_open) {
+  std::vector<Item> snapshot() override {
+    std::vector<Item> items;
+    items.push_back({.payload = first_event_});
+    return items;
+  }
+
+  /// Returns when nobody works on the session any more.
+  void run(EventSink& sink, const CancelToken& cancel) override {
+    const CancelToken over = cancel.child();
+    const OnCancel at_end(subscription_.over, [&] { over.cancel(); });
+    while (!cancel.cancelled()) {
       const auto item = subscription_.reader.next_for(heartbeat_interval, over);
       if (!item && over.cancelled()) return;  // all that was published before has been sent
-      is_open = item ? pass_on(body, *item) : send(body, R"({"type":"heartbeat"})");
+      if (!item) sink.publish(R"({"type":"heartbeat"})");
+      const auto* event = item ? std::get_if<SharedSessionEvent>(&*item) : nullptr;
+      const auto json = event ? filter_agent_event((*event)->to_json()) : std::nullopt;
+      if (json) sink.publish(write_json(*json));
     }
   }
 
  private:
-  bool send(http::BodyWriter& body, std::string_view json) const {
-    entry_->touch();
-    return body.write(fmt::format("data: {}\n\n", json));
-  }
-
-  bool pass_on(http::BodyWriter& body, const Broadcast<SharedSessionEvent>::Item& item) const {
-    const auto* event = std::get_if<SharedSessionEvent>(&item);
-    if (!event) entry_->touch();  // the client is slow, and goes on with what is left
-    const auto json = event ? filter_agent_event((*event)->to_json()) : std::nullopt;
-    return !json || send(body, write_json(*json));
-  }
-
-  const CancelToken server_stops_;
-  const std::shared_ptr<const EventStreams::Entry> entry_;
   const std::shared_ptr<SessionEvents> events_;
   SessionEvents::Subscription subscription_;
   const std::string first_event_;
 };
 
-http::Response event_stream(std::function<void(http::BodyWriter&)> write, bool keep_alive) {
-  return {.headers = {{"Content-Type", "text/event-stream"}, {"Cache-Control", "no-cache"}},
-          .body = http::StreamBody{.write = std::move(write), .keep_alive = keep_alive}};
-}
-
 // Browsers show nothing of an answer that is no event stream.
-http::Response answer_startup_error(const std::string& session_id, const std::string& reason,
-                                    std::shared_ptr<const EventStreams::Entry> entry) {
-  log_warn("corvid::routes::agent", "agent event stream could not open the session",
-           {{"session", session_id}, {"message", reason}});
-  const std::string error = write_json(JsonObject{{"type", "startup_error"}, {"errorMessage", reason}});
-  return event_stream(
-      [error, entry = std::move(entry)](http::BodyWriter& body) {
-        entry->touch();
-        body.write(fmt::format("data: {}\n\n", error));
-      },
-      /*keep_alive=*/false);
-}
+class StartupError final : public EventSource {
+ public:
+  explicit StartupError(std::string reason) : reason_(std::move(reason)) {}
+  std::vector<Item> snapshot() override {
+    std::vector<Item> items;
+    items.push_back(
+        {.payload = write_json(JsonObject{{"type", "startup_error"}, {"errorMessage", reason_}})});
+    return items;
+  }
+  void run(EventSink&, const CancelToken&) override {}
+
+ private:
+  const std::string reason_;
+};
 
 }  // namespace
 
 http::Response open_agent_events(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<EventsQuery>(request));
   const std::string& name = request.parameters[0];
-  const auto register_stream = [&] {
-    return state.event_streams.add(EventStreamKind::agent, name,
-                                   describe_stream_client(query.holder, request.headers));
+  const auto answer = [&](std::unique_ptr<EventSource> source) {
+    return stream_source(state, request, std::move(source),
+                         {.kind = EventStreamKind::agent, .target = name, .holder = query.holder});
+  };
+  const auto refuse = [&](const std::string& reason) {
+    log_warn("corvid::routes::agent", "agent event stream could not open the session",
+             {{"session", name}, {"message", reason}});
+    return answer(std::make_unique<StartupError>(reason));
   };
   const auto id = find_session_id(state, name);
-  if (!id) return answer_startup_error(name, id.error().message, register_stream());
+  if (!id) return refuse(id.error().message);
   if (const auto woken = wake_agent(state, *id); !woken) {
     if (session_backend_kind(state, *id) == AgentBackendKind::quick)
       return internal_error_response(woken.error());
-    return answer_startup_error(name, woken.error().message, register_stream());
+    return refuse(woken.error().message);
   }
-  const auto writer = std::make_shared<AgentEventWriter>(state, *id, register_stream());
-  return event_stream([writer, gone = request.gone](http::BodyWriter& body) { writer->write(body, gone); },
-                      /*keep_alive=*/true);
+  return answer(std::make_unique<AgentRecords>(state, *id));
 }
 
 }  // namespace corvid::server

@@ -3,7 +3,6 @@
 #include "http/websocket.h"
 #include "server/routes/routes.h"
 #include "server/stream/connection.h"
-#include "server/stream/hub.h"
 
 namespace corvid::server {
 namespace {
@@ -15,18 +14,6 @@ struct StreamQuery {
 constexpr Field stream_query_fields[]{field<&StreamQuery::holder>("holder")};
 constexpr FieldList StreamQuery::fields = stream_query_fields;
 
-// Counts a connection for as long as anyone may serve it: the upgrade can still fail.
-struct Registration {
-  StreamHub& hub;
-  uint64_t connection;
-  std::shared_ptr<Outbox> outbox;
-
-  Registration(StreamHub& hub, uint64_t connection, std::shared_ptr<Outbox> outbox)
-      : hub(hub), connection(connection), outbox(std::move(outbox)) {}
-  Registration(const Registration&) = delete;
-  ~Registration() { hub.disconnect(connection); }
-};
-
 http::Response open_stream(AppState& state, http::Request& request) {
   if (auto refused = http::refuse_upgrade(request)) return *std::move(refused);
   const auto query = TRY_OR_ANSWER(http::read_query<StreamQuery>(request));
@@ -37,13 +24,8 @@ http::Response open_stream(AppState& state, http::Request& request) {
   if (!connection)
     return detailed_error_response(
         429, {{"error", "Too many stream connections for this page"}, {"code", "too_many_streams"}});
-  const auto registration = std::make_shared<Registration>(*state.streams, *connection, outbox);
-  return {.body = http::WebSocketBody{
-              .serve =
-                  [&state, registration, gone = request.gone](http::WebSocket& socket) {
-                    serve_stream_client(state, socket, registration->connection, registration->outbox, gone);
-                  },
-              .message_limit = max_client_frame}};
+  return {.body = http::WebSocketBody{std::make_shared<StreamConnection>(state, *connection, outbox),
+                                      max_client_frame}};
 }
 
 constexpr Route rows[] = {

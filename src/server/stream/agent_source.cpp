@@ -20,7 +20,7 @@ const AgentMessage* finished_message(const SessionEvent& event) {
   return end ? end->message.get() : nullptr;
 }
 
-class AgentEventSource final : public ChannelSource {
+class AgentEventSource final : public EventSource {
  public:
   AgentEventSource(AppState& state, std::string session_id)
       : state_(state),
@@ -40,7 +40,7 @@ class AgentEventSource final : public ChannelSource {
     return items;
   }
 
-  void run(StreamChannel& channel, const CancelToken& cancel) override {
+  void run(EventSink& channel, const CancelToken& cancel) override {
     while (const auto item = subscription_.reader.next(cancel)) {
       const auto* event = std::get_if<SharedSessionEvent>(&*item);
       if (!event) {
@@ -64,7 +64,7 @@ class AgentEventSource final : public ChannelSource {
 
  private:
   // Clients name a question by its entry, to edit it or to go back to it.
-  void announce_entry(StreamChannel& channel, const UserMessage& question) {
+  void announce_entry(EventSink& channel, const UserMessage& question) {
     const auto session = state_.agents->find(session_id_);
     const auto backend = session ? session->running_backend() : nullptr;
     if (!backend) return;
@@ -84,7 +84,7 @@ class AgentEventSource final : public ChannelSource {
     if (!notices.empty()) event.get_object()["transcriptNotices"] = std::move(notices);
   }
 
-  static void announce(StreamChannel& channel, const std::string& entry_id, const Json& message) {
+  static void announce(EventSink& channel, const std::string& entry_id, const Json& message) {
     const Json* timestamp = find_member(message, "timestamp");
     channel.publish(write_json(JsonObject{{"type", "user_message_entry"},
                                           {"entryId", entry_id},

@@ -1,7 +1,8 @@
 // The events of one agent session as its watchers get them.
 #pragma once
 
-#include "server/stream/sources.h"
+#include "server/state.h"
+#include "server/stream/kind.h"
 
 namespace corvid::server {
 

@@ -6,12 +6,7 @@ namespace corvid::server {
 namespace {
 
 constexpr uint64_t entry_overhead = 16;
-
-std::optional<uint64_t> number_in(const Json& json) {
-  if (json.is_uint64()) return json.get_uint64();
-  if (json.is_int64() && json.get_int64() >= 0) return json.get_int64();
-  return std::nullopt;
-}
+constexpr size_t max_snapshots = 64;
 
 std::string_view resume_text(ResumeMode mode) {
   constexpr std::string_view texts[] = {"offset", "seq", "version", "all"};
@@ -21,7 +16,7 @@ std::string_view resume_text(ResumeMode mode) {
 }  // namespace
 
 StreamChannel::StreamChannel(std::string name, const ChannelKind& kind, uint64_t ring_maximum,
-                             std::unique_ptr<ChannelSource> source, StreamLosses& losses,
+                             std::unique_ptr<EventSource> source, StreamLosses& losses,
                              std::function<void(int64_t)> on_growth)
     : name_(std::move(name)),
       kind_(kind),
@@ -29,10 +24,13 @@ StreamChannel::StreamChannel(std::string name, const ChannelKind& kind, uint64_t
       losses_(losses),
       on_growth_(std::move(on_growth)),
       created_at_(now_ms()),
-      ring_({.initial = kind.initial_ring, .maximum = ring_maximum}) {}
+      ring_({.initial = kind.first_ring, .maximum = ring_maximum}) {}
 
 void StreamChannel::start() {
-  tasks_.start("channel source", [this] { source_->run(*this, tasks_.token()); });
+  tasks_.start("channel source", [this] {
+    source_->run(*this, tasks_.token());
+    source_over_ = true;
+  });
 }
 
 void StreamChannel::publish(std::string payload, ReplayPosition position) {
@@ -40,96 +38,120 @@ void StreamChannel::publish(std::string payload, ReplayPosition position) {
   {
     const std::lock_guard lock(mutex_);
     if (removed_) return;
-    growth = append(payload, std::move(position), /*snapshot=*/false);
+    growth = ring_.append(make_entry(payload, std::move(position)));
     for (auto& [connection, subscriber] : subscribers_) give(subscriber, ring_.entries().back());
   }
   on_growth_(growth);
 }
 
-int64_t StreamChannel::append(std::string_view payload, ReplayPosition position, bool snapshot) {
+StreamChannel::Entry StreamChannel::make_entry(std::string_view payload, ReplayPosition position) {
   const uint64_t seq = ++last_seq_;
-  return ring_.append({.position = std::move(position),
-                       .frame = std::make_shared<const std::string>(event_frame(name_, seq, payload)),
-                       .size = payload.size() + entry_overhead,
-                       .seq = seq,
-                       .snapshot = snapshot});
+  return {.position = std::move(position),
+          .frame = std::make_shared<const std::string>(event_frame(name_, seq, payload)),
+          .size = payload.size() + entry_overhead,
+          .seq = seq};
 }
 
-void StreamChannel::give(Subscriber& subscriber, const ReplayRing::Entry& entry) {
-  if (subscriber.missed_from) {
-    const auto gap = std::make_shared<const std::string>(
-        lost_events_frame(name_, *subscriber.missed_from, subscriber.missed_to));
-    if (subscriber.outbox->offer(gap, subscriber.waiting)) subscriber.missed_from.reset();
-  }
-  if (!subscriber.missed_from && subscriber.outbox->offer(entry.frame, subscriber.waiting)) return;
+void StreamChannel::give(Subscriber& subscriber, const Entry& entry) {
+  if (subscriber.outbox->offer(entry.frame, entry.seq, subscriber.events)) return;
   ++losses_.dropped_events;
-  if (!kind_.tells_gaps) return subscriber.outbox->cut_off(1013, "slow_consumer");
-  if (!subscriber.missed_from) subscriber.missed_from = entry.seq;
-  subscriber.missed_to = entry.seq;
+  if (!kind_.tells_gaps) subscriber.outbox->cut_off(1013, "slow_consumer");
 }
 
-uint64_t StreamChannel::position_of(const ReplayRing::Entry& entry) const {
+bool StreamChannel::counts_offsets(const StreamCursor& cursor) const {
+  return kind_.resume == ResumeMode::offset && !cursor.is_seq;
+}
+
+uint64_t StreamChannel::position_of(const Entry& entry, const StreamCursor& cursor) const {
   const auto* offset = std::get_if<uint64_t>(&entry.position);
-  return kind_.resume == ResumeMode::offset && offset ? *offset : entry.seq;
+  return counts_offsets(cursor) && offset ? *offset : entry.seq;
 }
 
-// The events behind the cursor; nothing when the listener has to begin anew.
-std::optional<std::vector<FrameText>> StreamChannel::find_missed(const Json* cursor, bool& too_old) {
-  const bool is_text = cursor && cursor->is_string();
-  const auto number = cursor ? number_in(*cursor) : std::nullopt;
-  if (ring_.entries().empty() || !(is_text || number)) return std::nullopt;
-  std::vector<FrameText> missed;
-  if (kind_.resume == ResumeMode::version) {
+// The cursor of a client that had all that is no longer kept.
+uint64_t StreamChannel::oldest_cursor(const StreamCursor& cursor) const {
+  const Entry* lost = ring_.newest_lost();
+  return std::max(position_of(begin_, cursor), lost ? position_of(*lost, cursor) : 0);
+}
+
+uint64_t StreamChannel::newest_cursor(const StreamCursor& cursor) const {
+  if (!counts_offsets(cursor)) return last_seq_;
+  return ring_.entries().empty() ? oldest_cursor(cursor) : position_of(ring_.entries().back(), cursor);
+}
+
+// Nothing when the listener has to begin anew.
+std::optional<StreamChannel::Missed> StreamChannel::find_missed(const StreamCursor& cursor) {
+  if (kind_.resume == ResumeMode::all) return missed_behind(0, {.is_seq = true});
+  if (!cursor.given() || begin_.seq == 0) return std::nullopt;
+  if (kind_.resume == ResumeMode::version && !cursor.is_seq) {
     const auto snapshot = source_->snapshot();
-    if (snapshot.empty()) return std::nullopt;
-    const ReplayPosition seen =
-        is_text ? ReplayPosition(std::string(cursor->get_string())) : ReplayPosition(*number);
-    return seen == snapshot.front().position ? std::optional(missed) : std::nullopt;
+    const auto& seen = cursor.position;
+    const auto is_seen = [&](const auto& version) {
+      const auto* same_type = std::get_if<std::decay_t<decltype(version)>>(&seen);
+      return same_type && *same_type == version;
+    };
+    if (snapshot.empty() || !std::visit(is_seen, snapshot.front().position)) return std::nullopt;
+    return Missed{};
   }
-  if (is_text && kind_.resume != ResumeMode::all) return missed;
-  const uint64_t seen = kind_.resume == ResumeMode::all ? 0 : *number;
-  // Numbers of an earlier channel of this name say nothing about this one.
-  if (kind_.resume == ResumeMode::seq && seen > last_seq_) return std::nullopt;
-  const auto* lost = ring_.newest_lost();
-  too_old = seen < position_of(ring_.entries().front()) || (lost && seen < position_of(*lost));
-  for (const ReplayRing::Entry& entry : ring_.entries())
-    if (position_of(entry) > seen) missed.push_back(entry.frame);
+  const auto* seen = std::get_if<uint64_t>(&cursor.position);
+  if (!seen) return Missed{};
+  // Positions of an earlier channel of this name say nothing about this one.
+  if (*seen > newest_cursor(cursor)) return std::nullopt;
+  const auto cut_in = [&](const auto& snapshot) {
+    return *seen >= snapshot.first && *seen < snapshot.second;
+  };
+  if (!counts_offsets(cursor) && std::ranges::any_of(snapshots_, cut_in)) return std::nullopt;
+  if (*seen < oldest_cursor(cursor)) return Missed{.too_old = true};
+  return missed_behind(*seen, cursor);
+}
+
+StreamChannel::Missed StreamChannel::missed_behind(uint64_t seen, const StreamCursor& cursor) const {
+  Missed missed;
+  uint64_t before = oldest_cursor(cursor);
+  for (const Entry& entry : ring_.entries()) {
+    const uint64_t position = position_of(entry, cursor);
+    // What doesn't move the offset, such as an end, stands where the event before it stood.
+    if (position > seen || (position == seen && position == before)) missed.frames.push_back(entry.frame);
+    before = position;
+  }
   return missed;
 }
 
-std::vector<FrameText> StreamChannel::begin_anew(int64_t& growth) {
-  growth -= static_cast<int64_t>(ring_.clear());
+// The ring stays as it is, for those who come back.
+std::vector<FrameText> StreamChannel::begin_anew() {
   std::vector<FrameText> frames;
-  for (ChannelSource::Item& item : source_->snapshot()) {
-    growth += append(item.payload, std::move(item.position), /*snapshot=*/true);
-    frames.push_back(ring_.entries().back().frame);
+  Entry last;
+  for (EventSource::Item& item : source_->snapshot()) {
+    last = make_entry(item.payload, std::move(item.position));
+    frames.push_back(last.frame);
+  }
+  last.frame.reset();
+  if (begin_.seq == 0) begin_ = last;
+  // Who was cut off in the middle of it has to begin anew once more.
+  if (frames.size() > 1) snapshots_.emplace_back(last_seq_ - frames.size() + 1, last_seq_);
+  if (snapshots_.size() > max_snapshots) {
+    begin_.seq = std::max(begin_.seq, snapshots_.front().second);
+    snapshots_.pop_front();
   }
   return frames;
 }
 
 StreamChannel::Subscription StreamChannel::subscribe(uint64_t connection,
                                                      const std::shared_ptr<Outbox>& outbox,
-                                                     const Json* cursor) {
-  int64_t growth = 0;
-  {
-    const std::lock_guard lock(mutex_);
-    if (removed_) return Subscription::channel_removed;
-    if (subscribers_.contains(connection)) return Subscription::already_made;
-    bool too_old = false;
-    auto frames = find_missed(cursor, too_old);
-    if (too_old) {
-      ++losses_.gaps;
-      outbox->send(cursor_too_old_frame(name_, position_of(ring_.entries().front()),
-                                        position_of(ring_.entries().back())));
-      return Subscription::cursor_too_old;
-    }
-    if (!frames) frames = begin_anew(growth);
-    // Before anything that is published from now on.
-    outbox->send(*std::move(frames));
-    subscribers_.emplace(connection, Subscriber{.outbox = outbox});
-    ++subscriptions_;
+                                                     const StreamCursor& cursor) {
+  const std::lock_guard lock(mutex_);
+  if (removed_) return Subscription::channel_removed;
+  if (subscribers_.contains(connection)) return Subscription::already_made;
+  auto missed = find_missed(cursor);
+  if (missed && missed->too_old) {
+    ++losses_.gaps;
+    outbox->send(cursor_too_old_frame(name_, oldest_cursor(cursor), newest_cursor(cursor)));
+    return Subscription::cursor_too_old;
   }
-  on_growth_(growth);
+  // Before anything that is published from now on.
+  outbox->send(missed ? std::move(missed->frames) : begin_anew());
+  const Outbox::Events events{.channel = name_, .tells_gaps = kind_.tells_gaps};
+  subscribers_.emplace(connection, Subscriber{outbox, std::make_shared<Outbox::Events>(events)});
+  ++subscriptions_;
   return Subscription::made;
 }
 

@@ -12,38 +12,11 @@
 
 #include "base/json.h"
 #include "base/task.h"
+#include "server/stream/kind.h"
 #include "server/stream/outbox.h"
 #include "server/stream/ring.h"
 
 namespace corvid::server {
-
-class StreamChannel;
-
-/// Where a channel's events come from.
-class ChannelSource {
- public:
-  virtual ~ChannelSource() = default;
-
-  struct Item {
-    std::string payload;  // JSON
-    ReplayPosition position = uint64_t{0};
-  };
-  /// What a new listener has to know first. Called under the channel's lock: it must not publish.
-  virtual std::vector<Item> snapshot() = 0;
-  /// Publishes events until there are no more or the token fires.
-  virtual void run(StreamChannel& channel, const CancelToken& cancel) = 0;
-};
-
-/// What clients resume by: an event's number, the source's own offset or version, or nothing.
-enum class ResumeMode : uint8_t { offset, seq, version, all };
-
-/// A sort of channels. The rows are in sources.cpp.
-struct ChannelKind {
-  std::string_view name;  // what stands before the colon
-  ResumeMode resume;
-  uint64_t initial_ring;
-  bool tells_gaps;  // a client that can't keep up misses events; otherwise it is cut off
-};
 
 /// Counted over all channels.
 struct StreamLosses {
@@ -51,11 +24,19 @@ struct StreamLosses {
   std::atomic<uint64_t> gaps = 0;            // clients that came back too late
 };
 
-class StreamChannel {
+/// Where a client says that it was.
+struct StreamCursor {
+  std::variant<std::monostate, uint64_t, std::string> position = {};
+  bool is_seq = false;  // the number of an event, whatever else clients of this kind resume by
+
+  bool given() const { return position.index() != 0; }
+};
+
+class StreamChannel final : public EventSink {
  public:
   /// `on_growth` hears by how many bytes the ring has changed, outside of the channel's lock.
   StreamChannel(std::string name, const ChannelKind& kind, uint64_t ring_maximum,
-                std::unique_ptr<ChannelSource> source, StreamLosses& losses,
+                std::unique_ptr<EventSource> source, StreamLosses& losses,
                 std::function<void(int64_t)> on_growth);
   void start();
 
@@ -64,7 +45,8 @@ class StreamChannel {
   int64_t created_at() const { return created_at_; }  // milliseconds since 1970
 
   /// Gives the event to all who listen. Never waits for one of them.
-  void publish(std::string payload, ReplayPosition position = uint64_t{0});
+  void publish(std::string payload, ReplayPosition position) override;
+  using EventSink::publish;
 
   enum class Subscription : uint8_t {
     made,
@@ -73,11 +55,14 @@ class StreamChannel {
     channel_removed,  // ask for the channel again
   };
   /// What the client has missed, or a snapshot, goes to its outbox first.
-  Subscription subscribe(uint64_t connection, const std::shared_ptr<Outbox>& outbox, const Json* cursor);
+  Subscription subscribe(uint64_t connection, const std::shared_ptr<Outbox>& outbox,
+                         const StreamCursor& cursor);
   void unsubscribe(uint64_t connection);
 
   /// True when nobody listens: nobody can from then on.
   bool remove_if_unused();
+  /// True when the source has no more events.
+  bool source_over() const { return source_over_; }
   /// Ends the source and forgets everything.
   void remove();
 
@@ -92,30 +77,40 @@ class StreamChannel {
  private:
   struct Subscriber {
     std::shared_ptr<Outbox> outbox;
-    WaitingEvents waiting = std::make_shared<std::atomic<size_t>>(0);
-    std::optional<uint64_t> missed_from = {};
-    uint64_t missed_to = 0;
+    std::shared_ptr<Outbox::Events> events;
+  };
+  using Entry = ReplayRing::Entry;
+  struct Missed {
+    bool too_old = false;
+    std::vector<FrameText> frames = {};
   };
 
   // With mutex_ held.
-  int64_t append(std::string_view payload, ReplayPosition position, bool snapshot);
-  void give(Subscriber& subscriber, const ReplayRing::Entry& entry);
-  std::optional<std::vector<FrameText>> find_missed(const Json* cursor, bool& too_old);
-  std::vector<FrameText> begin_anew(int64_t& growth);
-  uint64_t position_of(const ReplayRing::Entry& entry) const;
+  Entry make_entry(std::string_view payload, ReplayPosition position);
+  void give(Subscriber& subscriber, const Entry& entry);
+  std::optional<Missed> find_missed(const StreamCursor& cursor);
+  Missed missed_behind(uint64_t seen, const StreamCursor& cursor) const;
+  std::vector<FrameText> begin_anew();
+  bool counts_offsets(const StreamCursor& cursor) const;
+  uint64_t position_of(const Entry& entry, const StreamCursor& cursor) const;
+  uint64_t oldest_cursor(const StreamCursor& cursor) const;
+  uint64_t newest_cursor(const StreamCursor& cursor) const;
 
   const std::string name_;
   const ChannelKind& kind_;
-  const std::unique_ptr<ChannelSource> source_;
+  const std::unique_ptr<EventSource> source_;
   StreamLosses& losses_;
   const std::function<void(int64_t)> on_growth_;
   const int64_t created_at_;
   mutable std::mutex mutex_;  // keeps numbers, the ring and what each listener gets in one order
   ReplayRing ring_;
-  std::map<uint64_t, Subscriber> subscribers_;  // by connection
+  Entry begin_;                                          // the last that the first listener got at its start
+  std::deque<std::pair<uint64_t, uint64_t>> snapshots_;  // first and last numbers of some that had several
+  std::map<uint64_t, Subscriber> subscribers_;           // by connection
   std::atomic<uint64_t> subscriptions_ = 0;
   uint64_t last_seq_ = 0;
   bool removed_ = false;
+  std::atomic<bool> source_over_ = false;
   TaskGroup tasks_;
 };
 

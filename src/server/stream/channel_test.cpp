@@ -9,17 +9,19 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using Subscription = StreamChannel::Subscription;
 
-struct SilentSource final : ChannelSource {
+struct SilentSource final : EventSource {
   std::vector<Item> snapshot() override {
     std::vector<Item> items;
     items.push_back({.payload = R"("now")"});
     return items;
   }
-  void run(StreamChannel&, const CancelToken&) override {}
+  void run(EventSink&, const CancelToken&) override {}
 };
 
-constexpr ChannelKind agent{"agent", ResumeMode::seq, 524'288, /*tells_gaps=*/false};
-constexpr ChannelKind terminal{"terminal", ResumeMode::offset, 1'048'576, /*tells_gaps=*/true};
+constexpr ChannelKind agent{.name = "agent", .resume = ResumeMode::seq, .first_ring = 524'288};
+constexpr ChannelKind terminal{
+    .name = "terminal", .resume = ResumeMode::offset, .first_ring = 1'048'576, .tells_gaps = true};
+constexpr ChannelKind login{.name = "auth", .resume = ResumeMode::all, .first_ring = 65'536};
 
 struct Fixture {
   StreamLosses losses;
@@ -33,20 +35,20 @@ std::vector<std::string> sent(Outbox& outbox) {
   outbox.finish();
   std::vector<std::string> texts;
   while (true) {
-    const Outbox::Item item = outbox.next();
-    if (item.kind == Outbox::Kind::close) {
-      if (item.close_code) texts.push_back(std::to_string(item.close_code) + ' ' + *item.text);
+    const Outbox::Message message = outbox.next();
+    if (message.kind == Outbox::Message::Kind::close) {
+      if (message.close_code) texts.push_back(std::to_string(message.close_code) + ' ' + *message.data);
       return texts;
     }
-    texts.push_back(*item.text);
+    texts.push_back(*message.data);
   }
 }
 
 TEST(StreamChannel, ResumesBehindTheCursor) {
   Fixture fixture(agent);
   const auto stays = std::make_shared<Outbox>();
-  ASSERT_EQ(fixture.channel.subscribe(1, stays, nullptr), Subscription::made);
-  EXPECT_EQ(fixture.channel.subscribe(1, stays, nullptr), Subscription::already_made);
+  ASSERT_EQ(fixture.channel.subscribe(1, stays, {}), Subscription::made);
+  EXPECT_EQ(fixture.channel.subscribe(1, stays, {}), Subscription::already_made);
   for (const char* payload : {"2", "3", "4"}) fixture.channel.publish(payload);
   const std::string first = R"({"op":"ev","channel":"c","seq":1,"data":"now"})";
   const std::string third = R"({"op":"ev","channel":"c","seq":3,"data":3})";
@@ -54,51 +56,91 @@ TEST(StreamChannel, ResumesBehindTheCursor) {
   EXPECT_THAT(sent(*stays), ElementsAre(first, HasSubstr("2"), third, fourth));
 
   const struct {
-    Json cursor;
+    StreamCursor cursor;
     Subscription outcome;
     std::vector<std::string> frames;
   } cases[] = {
-      {2, Subscription::made, {third, fourth}},
-      {4, Subscription::made, {}},
-      {"text", Subscription::made, {}},
-      {0,
+      {{2u}, Subscription::made, {third, fourth}},
+      {{4u}, Subscription::made, {}},
+      {{"text"}, Subscription::made, {}},
+      {{0u},
        Subscription::cursor_too_old,
        {R"({"op":"gap","channel":"c","from":1,"to":4,"reason":"cursor_too_old"})"}},
       // From an earlier channel of that name: what it has missed can't be told.
-      {99, Subscription::made, {R"({"op":"ev","channel":"c","seq":5,"data":"now"})"}},
+      {{99u}, Subscription::made, {R"({"op":"ev","channel":"c","seq":5,"data":"now"})"}},
   };
   uint64_t connection = 2;
   for (const auto& [cursor, outcome, frames] : cases) {
     const auto outbox = std::make_shared<Outbox>();
-    EXPECT_EQ(fixture.channel.subscribe(connection++, outbox, &cursor), outcome);
-    EXPECT_EQ(sent(*outbox), frames) << write_json(cursor);
+    EXPECT_EQ(fixture.channel.subscribe(connection++, outbox, cursor), outcome);
+    EXPECT_EQ(sent(*outbox), frames) << connection;
   }
 }
 
 TEST(StreamChannel, TellsOfEventsThatWentForWantOfRoom) {
   Fixture fixture(agent, 524'288);
   const auto first = std::make_shared<Outbox>(), second = std::make_shared<Outbox>();
-  fixture.channel.subscribe(1, first, nullptr);
+  fixture.channel.subscribe(1, first, {});
   const std::string large = '"' + std::string(200'000, 'x') + '"';
   for (int i = 0; i < 4; ++i) fixture.channel.publish(large);  // 2 to 5; two of them fit
-  const Json lost = 2, kept = 3;
-  EXPECT_EQ(fixture.channel.subscribe(2, second, &lost), Subscription::cursor_too_old);
-  EXPECT_EQ(fixture.channel.subscribe(2, second, &kept), Subscription::made);
+  EXPECT_EQ(fixture.channel.subscribe(2, second, {2u}), Subscription::cursor_too_old);
+  EXPECT_EQ(fixture.channel.subscribe(2, second, {3u}), Subscription::made);
 }
 
 TEST(StreamChannel, NeverWaitsForAClient) {
   Fixture agents(agent), terminals(terminal);
   const auto sleeper = std::make_shared<Outbox>(), reader = std::make_shared<Outbox>();
-  agents.channel.subscribe(1, sleeper, nullptr);
+  agents.channel.subscribe(1, sleeper, {});
   for (int i = 0; i < 300; ++i) agents.channel.publish("0");
   EXPECT_THAT(sent(*sleeper), ElementsAre("1013 slow_consumer"));
 
-  terminals.channel.subscribe(1, reader, nullptr);
+  terminals.channel.subscribe(1, reader, {});
   for (int i = 0; i < 300; ++i) terminals.channel.publish("0");  // 2 to 257 fit
-  for (int i = 0; i < 2; ++i) reader->next();
+  for (int i = 0; i < 200; ++i) reader->next();
   terminals.channel.publish("0");
   const auto frames = sent(*reader);
-  EXPECT_THAT(frames.back(), HasSubstr(R"("to":301,"dropped":true)"));
+  ASSERT_GE(frames.size(), 2);
+  // What was missed is told as soon as there is room, not with the next event.
+  EXPECT_EQ(frames.end()[-2], R"({"op":"gap","channel":"c","from":258,"to":301,"dropped":true})");
+  EXPECT_THAT(frames.back(), HasSubstr(R"("seq":302)"));
+}
+
+TEST(StreamChannel, LimitsWhatWaitsInBytes) {
+  Fixture fixture(agent);
+  const auto sleeper = std::make_shared<Outbox>();
+  fixture.channel.subscribe(1, sleeper, {});
+  const std::string large = '"' + std::string(4 << 20, 'x') + '"';
+  for (int i = 0; i < 4; ++i) fixture.channel.publish(large);
+  EXPECT_FALSE(sleeper->ending());
+  fixture.channel.publish(large);
+  EXPECT_THAT(sent(*sleeper), ElementsAre("1013 slow_consumer"));
+}
+
+TEST(StreamChannel, TakesNothingFromOthersWhenSomeoneBeginsAnew) {
+  Fixture fixture(terminal);
+  const auto first = std::make_shared<Outbox>(), second = std::make_shared<Outbox>(),
+             back = std::make_shared<Outbox>();
+  fixture.channel.subscribe(1, first, {});
+  for (const uint64_t offset : {10, 20, 30, 30}) fixture.channel.publish("0", offset);
+  fixture.channel.subscribe(2, second, {});
+  EXPECT_EQ(sent(*second).size(), 1);
+  EXPECT_EQ(fixture.channel.subscribe(3, back, {10u}), Subscription::made);
+  EXPECT_THAT(sent(*back),
+              ElementsAre(HasSubstr(R"("seq":3)"), HasSubstr(R"("seq":4)"), HasSubstr(R"("seq":5)")));
+  // An end has the offset of the output before it.
+  const auto last = std::make_shared<Outbox>();
+  fixture.channel.subscribe(4, last, {30u});
+  EXPECT_THAT(sent(*last), ElementsAre(HasSubstr(R"("seq":5)")));
+}
+
+TEST(StreamChannel, TellsAllEventsOfALoginToEveryone) {
+  Fixture fixture(login);
+  for (const char* payload : {"1", "2"}) fixture.channel.publish(payload);
+  for (const StreamCursor& cursor : {StreamCursor{}, StreamCursor{2u}}) {
+    const auto outbox = std::make_shared<Outbox>();
+    fixture.channel.subscribe(cursor.given(), outbox, cursor);
+    EXPECT_EQ(sent(*outbox).size(), 2);
+  }
 }
 
 }  // namespace

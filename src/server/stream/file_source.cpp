@@ -21,7 +21,7 @@ FileVersion version_of(const std::string& path) {
   return info ? FileVersion{info->size, format_iso_time(info->modified_ms)} : FileVersion{};
 }
 
-class FileEventSource final : public ChannelSource {
+class FileEventSource final : public EventSource {
  public:
   explicit FileEventSource(std::string path) : path_(std::move(path)), last_(version_of(path_)) {}
 
@@ -33,7 +33,7 @@ class FileEventSource final : public ChannelSource {
   }
 
   // Asks instead of being told: network folders tell nothing.
-  void run(StreamChannel& channel, const CancelToken& cancel) override {
+  void run(EventSink& channel, const CancelToken& cancel) override {
     while (cancel.sleep_for(1s)) {
       const FileVersion now = version_of(path_);
       if (now == last_) continue;

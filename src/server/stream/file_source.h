@@ -1,7 +1,8 @@
 // Tells when a file changes that a page shows.
 #pragma once
 
-#include "server/stream/sources.h"
+#include "server/state.h"
+#include "server/stream/kind.h"
 
 namespace corvid::server {
 

@@ -52,6 +52,17 @@ std::string event_frame(std::string_view channel, uint64_t seq, std::string_view
   return frame;
 }
 
+std::optional<EventParts> read_event_frame(std::string_view frame) {
+  constexpr std::string_view start = R"({"op":"ev")", before_seq = R"(,"seq":)", before_data = R"(,"data":)";
+  // A quote in the channel's name is escaped, so the first place is the right one.
+  const size_t seq = frame.find(before_seq);
+  const size_t data = frame.find(before_data, seq);
+  if (!frame.starts_with(start) || data == frame.npos) return std::nullopt;
+  const size_t seq_start = seq + before_seq.size(), payload_start = data + before_data.size();
+  return EventParts{frame.substr(seq_start, data - seq_start),
+                    frame.substr(payload_start, frame.size() - 1 - payload_start)};
+}
+
 std::string lost_events_frame(std::string_view channel, uint64_t from, uint64_t to) {
   return write_json(
       JsonObject{{"op", "gap"}, {"channel", channel}, {"from", from}, {"to", to}, {"dropped", true}});

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -27,6 +28,12 @@ std::string subscription_error_frame(uint64_t id, std::string_view channel, std:
 std::string command_result_frame(std::string_view channel, const Json& request_id, int status,
                                  std::string_view body);
 std::string event_frame(std::string_view channel, uint64_t seq, std::string_view payload);
+struct EventParts {
+  std::string_view seq;
+  std::string_view payload;
+};
+/// Takes apart what `event_frame` has made; nothing for other frames.
+std::optional<EventParts> read_event_frame(std::string_view frame);
 /// Events that a subscriber has missed.
 std::string lost_events_frame(std::string_view channel, uint64_t from, uint64_t to);
 /// The answer to a cursor from before all that is kept.

@@ -1,5 +1,7 @@
 #include "server/stream/hub.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "base/time.h"
 #include "os/env_text.h"
@@ -9,7 +11,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto return_time = 60s;
 constexpr auto upkeep_interval = 60s;
 constexpr uint64_t smallest_budget = 16384;
 
@@ -29,7 +30,8 @@ RingBudgets read_ring_budgets() {
           .auth = read_budget("CORVID_STREAM_RING_AUTH_MAX_BYTES", usual.auth)};
 }
 
-StreamHub::StreamHub(const RingBudgets& budgets) : budgets_(budgets) {
+StreamHub::StreamHub(const RingBudgets& budgets, std::span<const ChannelKind> kinds)
+    : budgets_(budgets), kinds_(kinds) {
   tasks_.start("ring upkeep", [this] {
     while (tasks_.token().sleep_for(upkeep_interval)) shrink_quiet_rings();
   });
@@ -48,8 +50,19 @@ std::optional<uint64_t> StreamHub::connect(StreamClient client, const std::share
   });
 }
 
+uint64_t StreamHub::new_listener() {
+  return connections_.with([](Connections& connections) { return connections.next++; });
+}
+
 void StreamHub::disconnect(uint64_t connection) {
   connections_.with([&](Connections& connections) { connections.all.erase(connection); });
+}
+
+StreamHub::ChannelName StreamHub::read_name(const std::string& name) const {
+  const size_t colon = name.find(':');
+  if (colon == name.npos) return {};
+  const auto kind = std::ranges::find(kinds_, std::string_view(name).substr(0, colon), &ChannelKind::name);
+  return {kind == kinds_.end() ? nullptr : &*kind, name.substr(colon + 1)};
 }
 
 StreamHub::SharedChannel StreamHub::find(const std::string& name) const {
@@ -69,51 +82,77 @@ std::shared_ptr<std::mutex> StreamHub::lock_of(const std::string& name) {
   });
 }
 
-Result<StreamHub::SharedChannel, SubscribeError> StreamHub::open(
-    const std::string& name, const ChannelKind& kind, const std::function<OpenedSource()>& open_source) {
+Result<StreamHub::SharedChannel, SubscribeError> StreamHub::open(AppState& state, const std::string& name,
+                                                                 bool returns) {
+  const auto [kind, id] = read_name(name);
+  if (id.empty() || !kind) return std::unexpected(SubscribeError::unknown_channel());
   const auto opening = lock_of(name);
   const std::lock_guard lock(*opening);
-  if (auto channel = find(name)) return channel;
-  auto source = open_source();
+  if (auto channel = find(name)) {
+    const bool is_over = kind->resume == ResumeMode::all && channel->source_over() && !returns;
+    if (!is_over || !channel->subscribers().empty()) return channel;
+    remove_unused(channel);
+  }
+  auto source = kind->open(state, id);
   if (!source) return std::unexpected(std::move(source).error());
-  return add(name, kind, *std::move(source));
+  return add(name, *kind, *std::move(source));
 }
 
 StreamHub::SharedChannel StreamHub::add(const std::string& name, const ChannelKind& kind,
-                                        std::unique_ptr<ChannelSource> source) {
-  const uint64_t maximum = kind.name == "agent"      ? budgets_.agent
-                           : kind.name == "terminal" ? budgets_.terminal
-                           : kind.name == "file"     ? budgets_.file
-                                                     : budgets_.auth;
-  const auto channel = std::make_shared<StreamChannel>(name, kind, maximum, std::move(source), losses_,
-                                                       [this](int64_t growth) { account(growth); });
+                                        std::unique_ptr<EventSource> source) {
+  const auto channel =
+      std::make_shared<StreamChannel>(name, kind, budgets_.*kind.largest_ring, std::move(source), losses_,
+                                      [this](int64_t growth) { account(growth); });
   channels_.with([&](Channels& channels) { channels[name] = channel; });
   channel->start();
   return channel;
 }
 
-void StreamHub::leave(const SharedChannel& channel, uint64_t connection, Farewell farewell) {
-  channel->unsubscribe(connection);
-  if (!channel->subscribers().empty()) return;
-  if (farewell == Farewell::final || channel->kind().name != "agent") return remove_unused(channel);
-  const Abandoned abandoned{channel, channel->subscriptions(),
-                            std::chrono::steady_clock::now() + return_time};
-  const bool is_first = abandoned_.with([&](auto& list) {
-    list.push_back(abandoned);
-    return list.size() == 1;
-  });
-  // One task for all: connections may break by the hundred.
-  if (is_first) tasks_.start("abandoned channels", [this] { remove_abandoned(); });
+Result<StreamHub::SharedChannel, SubscribeError> StreamHub::join(AppState& state, const std::string& name,
+                                                                 uint64_t listener,
+                                                                 const std::shared_ptr<Outbox>& outbox,
+                                                                 const StreamCursor& cursor) {
+  while (true) {
+    auto channel = open(state, name, cursor.given());
+    if (!channel) return channel;
+    const auto turn = outbox->wait_for_room();
+    switch ((*channel)->subscribe(listener, outbox, cursor)) {
+      case StreamChannel::Subscription::made:
+        return channel;
+      case StreamChannel::Subscription::cursor_too_old:
+        return nullptr;
+      case StreamChannel::Subscription::already_made:
+        return std::unexpected(
+            SubscribeError{"already_subscribed", "This connection already subscribes to it"});
+      case StreamChannel::Subscription::channel_removed:
+        forget(*channel);
+    }
+  }
 }
 
-void StreamHub::remove_abandoned() {
+void StreamHub::leave(const SharedChannel& channel, uint64_t listener, Farewell farewell) {
+  channel->unsubscribe(listener);
+  if (!channel->subscribers().empty()) return;
+  const auto return_time = channel->kind().return_time;
+  if (farewell == Farewell::final || return_time == 0s) return remove_unused(channel);
+  const Abandoned abandoned{channel, channel->subscriptions(),
+                            std::chrono::steady_clock::now() + return_time};
+  const bool is_first = abandoned_.with([&](Abandonments& all) {
+    all[return_time].push_back(abandoned);
+    return all[return_time].size() == 1;
+  });
+  // One task for all: connections may break by the hundred.
+  if (is_first) tasks_.start("abandoned channels", [this, return_time] { remove_abandoned(return_time); });
+}
+
+void StreamHub::remove_abandoned(std::chrono::seconds return_time) {
   for (bool more = true; more;) {
-    const Abandoned next = abandoned_.with([](const auto& list) { return list.front(); });
+    const Abandoned next = abandoned_.with([&](Abandonments& all) { return all[return_time].front(); });
     if (!tasks_.token().sleep_for(next.until - std::chrono::steady_clock::now())) return;
     if (next.channel->subscriptions() == next.subscriptions) remove_unused(next.channel);
-    more = abandoned_.with([](auto& list) {
-      list.pop_front();
-      return !list.empty();
+    more = abandoned_.with([&](Abandonments& all) {
+      all[return_time].pop_front();
+      return !all[return_time].empty();
     });
   }
 }
@@ -145,18 +184,15 @@ void StreamHub::account(int64_t growth) {
   if (held > budget && growth > 0) trim_rings();
 }
 
-// Terminals first, since what they showed is the least loss; an agent's events last. First everyone gives
-// half, then all.
+// Each kind has its place. First everyone gives half, then all.
 void StreamHub::trim_rings() {
   const auto budget = static_cast<int64_t>(std::max(budgets_.total, smallest_budget));
-  const std::vector<SharedChannel> all = channels();
+  std::vector<SharedChannel> all = channels();
+  std::erase_if(all, [](const SharedChannel& channel) { return channel->kind().trimmed == 0; });
+  std::ranges::stable_sort(all, {}, [](const SharedChannel& channel) { return channel->kind().trimmed; });
   for (const uint64_t divisor : {2, 0})
-    for (const std::string_view kind : {"terminal", "file", "agent"})
-      for (const SharedChannel& channel : all) {
-        if (channel->kind().name != kind) continue;
-        const int64_t held = ring_bytes_ -= static_cast<int64_t>(channel->trim(divisor));
-        if (held <= budget) return;
-      }
+    for (const SharedChannel& channel : all)
+      if ((ring_bytes_ -= static_cast<int64_t>(channel->trim(divisor))) <= budget) return;
 }
 
 void StreamHub::shrink_quiet_rings() {

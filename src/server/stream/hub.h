@@ -3,7 +3,6 @@
 
 #include <atomic>
 #include <deque>
-#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -19,52 +18,43 @@
 
 namespace corvid::server {
 
-/// How many bytes of events are kept, in all and for a channel of each kind.
-struct RingBudgets {
-  uint64_t total = 268'435'456;
-  uint64_t terminal = 20'971'520;
-  uint64_t agent = 8'388'608;
-  uint64_t file = 1'048'576;
-  uint64_t auth = 262'144;
-};
 /// From CORVID_STREAM_RING_BUDGET_BYTES and its like.
 RingBudgets read_ring_budgets();
 
 inline constexpr size_t max_connections_of_page = 8;
 
-/// Why a client can't have a channel.
-struct SubscribeError {
-  std::string_view code;
-  std::string message;
-
-  static SubscribeError unknown_channel() { return {"unknown_channel", "No such channel"}; }
-  static SubscribeError unavailable(std::string message) { return {"unavailable", std::move(message)}; }
-};
-using OpenedSource = Result<std::unique_ptr<ChannelSource>, SubscribeError>;
-
 class StreamHub {
  public:
   using SharedChannel = std::shared_ptr<StreamChannel>;
 
-  explicit StreamHub(const RingBudgets& budgets);
+  explicit StreamHub(const RingBudgets& budgets, std::span<const ChannelKind> kinds = channel_kinds);
   ~StreamHub() { shut_down(); }
 
   /// Gives the connection its number; nothing when its page has 8 already.
   std::optional<uint64_t> connect(StreamClient client, const std::shared_ptr<Outbox>& outbox);
   void disconnect(uint64_t connection);
 
+  /// The number of a client that follows a channel without a stream socket.
+  uint64_t new_listener();
+
+  /// A channel's name: its kind, a colon and an id. The kind is null when there is none like that.
+  struct ChannelName {
+    const ChannelKind* kind;
+    std::string id;
+  };
+  ChannelName read_name(const std::string& name) const;
+
   SharedChannel find(const std::string& name) const;
-  /// Makes a channel, unless another client has just done so. One name is opened once at a time.
-  Result<SharedChannel, SubscribeError> open(const std::string& name, const ChannelKind& kind,
-                                             const std::function<OpenedSource()>& open_source);
+  /// Follows the channel of that name, which is made if need be: an agent is woken for it. What the client
+  /// has to know first is in its outbox then. Null when it was told that its cursor is too old. May wait.
+  Result<SharedChannel, SubscribeError> join(AppState& state, const std::string& name, uint64_t listener,
+                                             const std::shared_ptr<Outbox>& outbox,
+                                             const StreamCursor& cursor);
 
   enum class Farewell : uint8_t { final, may_return };
-  /// The client listens no more. A channel without listeners goes, but an agent's waits for a minute for a
-  /// client that may return.
-  void leave(const SharedChannel& channel, uint64_t connection, Farewell farewell);
-  /// Forgets a channel that was found removed.
-  void forget(const SharedChannel& channel);
-
+  /// The client listens no more. A channel without listeners goes, but many kinds wait a while for a client
+  /// that may return. May wait for the source's end.
+  void leave(const SharedChannel& channel, uint64_t listener, Farewell farewell);
   /// Says goodbye to all clients, and ends all channels. Takes in no more.
   void shut_down();
 
@@ -110,22 +100,27 @@ class StreamHub {
     std::chrono::steady_clock::time_point until;
   };
 
+  using Abandonments = std::map<std::chrono::seconds, std::deque<Abandoned>>;
+
   std::shared_ptr<std::mutex> lock_of(const std::string& name);
-  SharedChannel add(const std::string& name, const ChannelKind& kind, std::unique_ptr<ChannelSource> source);
+  Result<SharedChannel, SubscribeError> open(AppState& state, const std::string& name, bool returns);
+  SharedChannel add(const std::string& name, const ChannelKind& kind, std::unique_ptr<EventSource> source);
   void remove_unused(const SharedChannel& channel);
-  void remove_abandoned();
+  void forget(const SharedChannel& channel);
+  void remove_abandoned(std::chrono::seconds return_time);
   void account(int64_t growth);
   void trim_rings();
   void shrink_quiet_rings();
 
   const RingBudgets budgets_;
+  const std::span<const ChannelKind> kinds_;
   const std::chrono::steady_clock::time_point started_ = std::chrono::steady_clock::now();
   std::atomic<int64_t> ring_bytes_ = 0;
   StreamLosses losses_;
   Guarded<Connections> connections_;
   Guarded<std::map<std::string, std::weak_ptr<std::mutex>>> openings_;
   Guarded<Channels> channels_;
-  Guarded<std::deque<Abandoned>> abandoned_;  // the first has the least time left
+  Guarded<Abandonments> abandoned_;  // by how long they wait; the first of each has the least time left
   TaskGroup tasks_;
 };
 

@@ -4,74 +4,138 @@ namespace corvid::server {
 
 constexpr size_t max_events = 256;
 constexpr size_t max_frames = 1024;
-constexpr size_t max_bytes = 16 << 20;  // before further answers wait
+constexpr size_t max_bytes = 16 << 20;
 
-bool Outbox::offer(const FrameText& frame, const WaitingEvents& waiting) {
-  const std::lock_guard lock(mutex_);
-  if (last_) return true;  // nobody will miss it
-  if (*waiting >= max_events || frames_.size() >= max_frames) return false;
-  ++*waiting;
-  add({Kind::text, frame}, waiting);
-  return true;
+// Whether there would still be room if the limits were so many times lower.
+bool Outbox::has_room(const Events& events, size_t share) const {
+  return events.waiting < max_events / share && frames_.size() < max_frames / share &&
+         event_bytes_ < max_bytes / share;
 }
 
-void Outbox::add(Item item, WaitingEvents events) {
-  bytes_ += item.text->size();
-  frames_.push_back({std::move(item), std::move(events)});
-  changed_.notify_one();
+bool Outbox::offer(const FrameText& frame, uint64_t seq, const std::shared_ptr<Events>& events) {
+  const std::lock_guard lock(mutex_);
+  if (last_) return true;  // nobody will miss it
+  if (!events->missed_from && has_room(*events, 1)) {
+    ++events->waiting;
+    event_bytes_ += frame->size();
+    add(frame, events);
+    return true;
+  }
+  if (events->tells_gaps) {
+    if (!events->missed_from) {
+      events->missed_from = seq;
+      behind_.push_back(events);
+    }
+    events->missed_to = seq;
+  }
+  return false;
+}
+
+// Only once half is free: a gap for each event would leave no room for the events.
+void Outbox::tell_gaps() {
+  std::erase_if(behind_, [&](const std::shared_ptr<Events>& events) {
+    if (!has_room(*events, 2)) return false;
+    add(std::make_shared<const std::string>(
+        lost_events_frame(events->channel, *events->missed_from, events->missed_to)));
+    events->missed_from.reset();
+    return true;
+  });
+}
+
+void Outbox::add(FrameText text, std::shared_ptr<Events> events) {
+  bytes_ += text->size();
+  frames_.push_back({std::move(text), std::move(events)});
+  changed();
+}
+
+void Outbox::changed() {
+  added_.notify_one();
+  if (std::exchange(asleep_, false) && wake_) wake_();
 }
 
 void Outbox::send(std::vector<FrameText> frames) {
   const std::lock_guard lock(mutex_);
   if (last_) return;
-  for (FrameText& frame : frames) add({Kind::text, std::move(frame)});
+  for (FrameText& frame : frames) add(std::move(frame));
 }
 
 void Outbox::send(std::string frame) {
   const std::lock_guard lock(mutex_);
-  if (!last_) add({Kind::text, std::make_shared<const std::string>(std::move(frame))});
+  if (!last_) add(std::make_shared<const std::string>(std::move(frame)));
 }
 
-void Outbox::send_control(Kind kind, std::string data) {
+void Outbox::send_if_soon(std::string frame) {
   const std::lock_guard lock(mutex_);
-  if (last_ || frames_.size() >= max_frames) return;
-  add({kind, std::make_shared<const std::string>(std::move(data))});
+  if (!last_ && frames_.size() < max_frames) add(std::make_shared<const std::string>(std::move(frame)));
 }
 
-void Outbox::wait_for_room() {
+std::unique_lock<std::mutex> Outbox::wait_for_room() {
+  std::unique_lock turn(answering_);
   std::unique_lock lock(mutex_);
   taken_.wait(lock, [&] { return last_ || (frames_.size() < max_frames && bytes_ < max_bytes); });
+  return turn;
 }
 
 void Outbox::cut_off(uint16_t code, std::string reason) {
-  {
-    const std::lock_guard lock(mutex_);
-    if (last_) return;
-    frames_.clear();
-    last_ = Item{Kind::close, std::make_shared<const std::string>(std::move(reason)), code};
-    changed_.notify_one();
-    taken_.notify_all();
-  }
-  cut_.cancel();
+  const std::lock_guard lock(mutex_);
+  if (last_ && code) return;
+  frames_.clear();
+  behind_.clear();
+  bytes_ = event_bytes_ = 0;
+  last_ = Message{Message::Kind::close, std::make_shared<const std::string>(std::move(reason)), code};
+  asleep_ = true;  // it may be busy with a client that takes nothing
+  changed();
+  taken_.notify_all();
 }
 
 void Outbox::finish() {
   const std::lock_guard lock(mutex_);
-  if (!last_) last_ = Item{Kind::close, std::make_shared<const std::string>()};
-  changed_.notify_one();
+  if (!last_) last_ = Message{Message::Kind::close};
+  asleep_ = true;
+  changed();
   taken_.notify_all();
 }
 
-Outbox::Item Outbox::next() {
-  std::unique_lock lock(mutex_);
-  changed_.wait(lock, [&] { return last_ || !frames_.empty(); });
+bool Outbox::ending() const {
+  const std::lock_guard lock(mutex_);
+  return last_.has_value();
+}
+
+Outbox::Message Outbox::take_first() {
   if (frames_.empty()) return *last_;
   Waiting first = std::move(frames_.front());
   frames_.pop_front();
-  if (first.events) --*first.events;
-  bytes_ -= first.item.text->size();
+  bytes_ -= first.text->size();
+  if (first.events) {
+    --first.events->waiting;
+    event_bytes_ -= first.text->size();
+  }
+  if (!behind_.empty() && !last_) tell_gaps();
   taken_.notify_all();
-  return std::move(first.item);
+  return {Message::Kind::text, std::move(first.text)};
+}
+
+std::optional<Outbox::Message> Outbox::take() {
+  const std::lock_guard lock(mutex_);
+  if (!frames_.empty() || last_) return take_first();
+  asleep_ = true;
+  return std::nullopt;
+}
+
+Outbox::Message Outbox::next() {
+  std::unique_lock lock(mutex_);
+  added_.wait(lock, [&] { return last_ || !frames_.empty(); });
+  return take_first();
+}
+
+void Outbox::on_change(std::function<void()> wake) {
+  const std::lock_guard lock(mutex_);
+  wake_ = std::move(wake);
+}
+
+void Outbox::wake() {
+  const std::lock_guard lock(mutex_);
+  if (wake_) wake_();
 }
 
 }  // namespace corvid::server

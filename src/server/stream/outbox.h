@@ -1,71 +1,84 @@
 // What waits to be sent to one client. Nobody who puts something in ever waits for the client.
 #pragma once
 
-#include <atomic>
 #include <condition_variable>
 #include <deque>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
 
-#include "base/cancel.h"
 #include "http/websocket.h"
 #include "server/stream/frames.h"
 
 namespace corvid::server {
 
-/// Counts the events of one subscription that wait.
-using WaitingEvents = std::shared_ptr<std::atomic<size_t>>;
-
 class Outbox {
  public:
-  using Kind = http::WebSocket::Kind;
+  /// The events of one subscription.
+  struct Events {
+    std::string channel;
+    bool tells_gaps;
+    size_t waiting = 0;
+    std::optional<uint64_t> missed_from = {};  // told as soon as there is room again
+    uint64_t missed_to = 0;
+  };
 
-  /// An event. False when 256 of its subscription or 1,024 frames in all wait already.
-  bool offer(const FrameText& frame, const WaitingEvents& waiting);
+  /// An event. False when the client misses it: 256 of its subscription wait already, 1,024 frames in all,
+  /// or 16 MiB of events.
+  bool offer(const FrameText& frame, uint64_t seq, const std::shared_ptr<Events>& events);
   /// Events that are kept elsewhere anyway go out whatever waits, as do answers.
   void send(std::vector<FrameText> frames);
   void send(std::string frame);
-  /// A ping or pong. Left out while 1,024 frames wait: the client wouldn't see it in time.
-  void send_control(Kind kind, std::string data = "");
+  /// Left out while 1,024 frames wait: the client wouldn't see it in time.
+  void send_if_soon(std::string frame);
 
-  /// Waits until so little waits that more answers may follow, or the connection ends. Who asks and never
-  /// reads the answers would fill the memory.
-  void wait_for_room();
+  /// Waits until so little waits that more may follow, or the connection ends. Who asks and never reads the
+  /// answers would fill the memory. Others have to wait while the caller holds what is returned.
+  [[nodiscard]] std::unique_lock<std::mutex> wait_for_room();
 
-  /// Ends the connection in place of all that waits.
+  /// Ends the connection in place of all that waits. Without a code it just ends.
   void cut_off(uint16_t code, std::string reason);
   /// Ends it behind what waits.
   void finish();
-  /// Fires at cut_off: give up what is being sent.
-  const CancelToken& cut() const { return cut_; }
+  bool ending() const;
 
-  struct Item {
-    Kind kind;  // of `close`: the last, with a code unless the connection just ends
-    FrameText text;
-    uint16_t close_code = 0;
-  };
+  using Message = http::WebSocketMessage;
+  /// The next message; nothing for now. The last is of kind `close`.
+  std::optional<Message> take();
   /// Waits for it.
-  Item next();
+  Message next();
+  /// `wake` is called when there is something after `take` had found nothing. It must not wait. Once this
+  /// returns, the function before it isn't called any more.
+  void on_change(std::function<void()> wake);
+  void wake();
 
  private:
   struct Waiting {
-    Item item;
-    WaitingEvents events;
+    FrameText text;
+    std::shared_ptr<Events> events;  // null for an answer
   };
 
   // With mutex_ held.
-  void add(Item item, WaitingEvents events = nullptr);
+  void add(FrameText text, std::shared_ptr<Events> events = nullptr);
+  void changed();
+  bool has_room(const Events& events, size_t share) const;
+  void tell_gaps();
+  Message take_first();
 
-  std::mutex mutex_;
-  std::condition_variable changed_;
+  mutable std::mutex mutex_;
+  std::condition_variable added_;
   std::condition_variable taken_;
   std::deque<Waiting> frames_;
-  size_t bytes_ = 0;  // of all that waits
-  std::optional<Item> last_;
-  const CancelToken cut_;
+  size_t bytes_ = 0;                             // of all that waits
+  size_t event_bytes_ = 0;                       // of the events that were offered
+  std::vector<std::shared_ptr<Events>> behind_;  // subscriptions that have missed something
+  std::optional<Message> last_;
+  std::function<void()> wake_;
+  bool asleep_ = false;
+  std::mutex answering_;
 };
 
 }  // namespace corvid::server

@@ -17,18 +17,18 @@ TEST(Outbox, HoldsUpAClientThatAsksAndNeverReads) {
   for (const auto& [answers, size] : cases) {
     Outbox outbox;
     for (int i = 0; i < answers; ++i) {
-      outbox.wait_for_room();
+      const auto turn = outbox.wait_for_room();
       outbox.send(std::string(size, 'x'));
     }
-    outbox.send_control(Outbox::Kind::pong);
+    outbox.send_if_soon("pong");
     TaskGroup client;
-    client.start("client", [&] { outbox.wait_for_room(); });
+    client.start("client", [&] { const auto turn = outbox.wait_for_room(); });
     EXPECT_FALSE(client.wait_for(10ms));
     outbox.next();
     client.wait();
 
     outbox.send(std::string(size, 'x'));
-    client.start("client", [&] { outbox.wait_for_room(); });
+    client.start("client", [&] { const auto turn = outbox.wait_for_room(); });
     outbox.finish();  // the connection ends
     client.wait();
   }

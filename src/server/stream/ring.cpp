@@ -16,14 +16,12 @@ int64_t ReplayRing::append(Entry entry) {
 uint64_t ReplayRing::trim(uint64_t target) {
   uint64_t freed = 0;
   while (bytes_ > target && entries_.size() > 1) {
-    const auto oldest = std::ranges::find(entries_, false, &Entry::snapshot);
-    if (oldest == entries_.end()) break;
-    bytes_ -= oldest->size;
-    freed += oldest->size;
-    ++evicted_;
-    lost_ = std::move(*oldest);
+    lost_ = std::move(entries_.front());
+    entries_.pop_front();
     lost_->frame.reset();
-    entries_.erase(oldest);
+    bytes_ -= lost_->size;
+    freed += lost_->size;
+    ++evicted_;
   }
   return freed;
 }

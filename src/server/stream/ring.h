@@ -6,31 +6,26 @@
 #include <deque>
 #include <optional>
 #include <string>
-#include <variant>
 #include <vector>
 
 #include "server/stream/frames.h"
+#include "server/stream/source.h"
 
 namespace corvid::server {
-
-/// Where an event stands by its source's own measure: an offset, or a version.
-using ReplayPosition = std::variant<uint64_t, std::string>;
 
 struct RingLimits {
   uint64_t initial;  // bytes; it grows when it is four fifths full, and shrinks when it is quiet
   uint64_t maximum;
 };
 
-/// Keeps the last event, whatever it weighs, and the snapshots that it was begun with. Has no lock of
-/// its own.
+/// Keeps the last event, whatever it weighs. Has no lock of its own.
 class ReplayRing {
  public:
   struct Entry {
-    ReplayPosition position;
-    FrameText frame;
-    uint64_t size;  // what it counts for
-    uint64_t seq;
-    bool snapshot;
+    ReplayPosition position = uint64_t{0};
+    FrameText frame = {};
+    uint64_t size = 0;  // what it counts for
+    uint64_t seq = 0;
   };
 
   explicit ReplayRing(const RingLimits& limits) : limits_(limits), capacity_(limits.initial) {}

@@ -25,8 +25,12 @@ export interface ToolCard {
   sum?: (call: Call) => string;
   /** What ends well stays folded otherwise. */
   opens?: 'always' | 'until the agent goes on';
+  /** The subject is the path of a file. */
+  opensFile?: boolean;
+  /** The body of an open card says in full what the head does. */
+  repeatsSubject?: boolean;
   /** What an open card shows; when left out, all that was given, and the output. */
-  Body?: Component<{ call: Call }>;
+  Body?: Component<{ call: Call; subject: string }>;
 }
 
 const path = (given: Call['given']) => text(given.path);
@@ -37,18 +41,21 @@ export const cards: Record<string, ToolCard> = {
     name: ['Command', '命令', '指令'],
     subject: ({ command }) => text(command),
     opens: 'until the agent goes on',
+    repeatsSubject: true,
     Body: Command,
   },
-  read: { name: ['Read', '读取', '讀取'], subject: path, sum: lines },
+  read: { name: ['Read', '读取', '讀取'], subject: path, opensFile: true, sum: lines },
   write: {
     name: ['Write', '写入', '寫入'],
     subject: path,
+    opensFile: true,
     sum: ({ given }) => countLines(text(given.content)),
     Body: Written,
   },
   edit: {
     name: ['Edit', '编辑', '編輯'],
     subject: path,
+    opensFile: true,
     sum: (call) => {
       const changes = changedLines(call);
       const count = (sign: string) => changes.filter((line) => line.startsWith(sign)).length;

@@ -6,6 +6,9 @@ import type { Call } from './cards';
 export const text = (value: unknown) =>
   typeof value === 'string' ? value : value === undefined || value === null ? '' : JSON.stringify(value, null, 2);
 
+/** A terminal writes over what stands before a carriage return, as progress bars want it. */
+export const printed = (text: string) => text.replace(/\r+$/gm, '').replace(/^.*\r/gm, '');
+
 export function countLines(text: string): string {
   if (!text) return '';
   const count = text.trimEnd().split('\n').length;

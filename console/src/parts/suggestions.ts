@@ -1,0 +1,57 @@
+// What the message box offers while someone types "@" for a file, or "/" for a skill or a command.
+import { api } from '../api/client';
+import { fit } from '../match';
+import type { Conversation } from '../stores/conversation.svelte';
+import { FileNames } from '../stores/file_names';
+import { lastPart, type Folder } from '../stores/folder.svelte';
+import { t } from '../stores/preferences.svelte';
+
+export interface Suggestion {
+  name: string;
+  hint: string;
+  /** Takes the place of what was typed. */
+  text: string;
+}
+
+/** What is typed at the end of this text asks for suggestions, and where it begins. */
+export function askedFor(text: string): { sign: '@' | '/'; typed: string; at: number } | null {
+  const file = /(?:^|\s)@([^\s@]*)$/.exec(text);
+  if (file) return { sign: '@', typed: file[1] ?? '', at: text.lastIndexOf('@') };
+  const command = /^\/([^\s/]*)$/.exec(text);
+  return command ? { sign: '/', typed: command[1] ?? '', at: 0 } : null;
+}
+
+async function files(typed: string, folder: Folder): Promise<Suggestion[]> {
+  const paths = await folder.part(FileNames).find(typed, 8);
+  return paths.map((path) => ({ name: lastPart(path), hint: path, text: `${path} ` }));
+}
+
+async function skills(folder: Folder): Promise<Suggestion[]> {
+  const found = await api.skills(folder.path);
+  return found.map(({ name, description, filePath }) => ({
+    name: `/${name}`,
+    hint: description,
+    text: t('useSkill', name, filePath) + ' ',
+  }));
+}
+
+async function commands(conversation: Conversation): Promise<Suggestion[]> {
+  const { commands } = await conversation.command<{ commands: { name: string; description?: string }[] }>('get_commands');
+  return commands.map(({ name, description = '' }) => ({ name: `/${name}`, hint: description, text: `/${name} ` }));
+}
+
+/** The best few; nothing where the server can't tell. */
+export async function suggest(
+  sign: '@' | '/',
+  typed: string,
+  folder: Folder,
+  conversation: Conversation | null,
+): Promise<Suggestion[]> {
+  const nothing = () => [];
+  if (sign === '@') return files(typed, folder).catch(nothing);
+  const all = await Promise.all([skills(folder).catch(nothing), conversation && commands(conversation).catch(nothing)]);
+  return all
+    .flatMap((list) => list ?? [])
+    .filter(({ name }) => !typed || fit(name.slice(1), typed) > 0)
+    .slice(0, 8);
+}

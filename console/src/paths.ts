@@ -1,0 +1,48 @@
+// Files that models name in what they say, as `src/station.ts` or `src/station.ts:42`.
+import { openFile } from './stores/folder.svelte';
+
+const named = /^(?!\w+:\/\/)((?:[\w@.~+-]*\/)*[\w@.+-]*\.[a-z]\w{0,9})(?::(\d+)(?::\d+|-\d+)?)?$/i;
+
+const known =
+  /\.(c|cc|cpp|css|go|h|html|java|js|json|jsx|md|mjs|py|rb|rs|sh|sql|svelte|toml|ts|tsx|txt|vue|xml|ya?ml)$/i;
+
+/** Nothing when the words name no file. Versions and methods have dots too: a bare name needs an ending that is known. */
+export function fileIn(text: string): { path: string; line: number } | null {
+  const [, path, line] = named.exec(text) ?? [];
+  return path && (path.includes('/') || line || known.test(path)) ? { path, line: Number(line ?? 0) } : null;
+}
+
+/** Where a link leads when its address is a file's, not a page's. */
+function fileOf(link: HTMLAnchorElement): { path: string; line: number } | null {
+  const address = decodeURI(link.getAttribute('href') ?? '');
+  if (/^(\w+:|\/\/|#|$)/.test(address)) return null;
+  const [path = '', line] = address.split(/#L?/);
+  return { path, line: Number(line) || 0 };
+}
+
+/** Makes what names a file open it beside the talk. */
+export function linkFiles(element: HTMLElement): void {
+  for (const code of element.querySelectorAll<HTMLElement>(':not(pre, a) > code')) {
+    const file = fileIn(code.textContent ?? '');
+    if (file) open(code, file);
+  }
+  for (const link of element.querySelectorAll('a')) {
+    const file = fileOf(link);
+    if (!file) continue;
+    link.removeAttribute('target');
+    open(link, file);
+  }
+}
+
+function open(element: HTMLElement, { path, line }: { path: string; line: number }): void {
+  element.classList.add('file');
+  element.setAttribute('role', 'link');
+  element.tabIndex = 0;
+  element.onclick = (event) => {
+    event.preventDefault();
+    openFile(path, line);
+  };
+  element.onkeydown = (event) => {
+    if (event.key === 'Enter') element.click();
+  };
+}

@@ -1,0 +1,95 @@
+// What a person wrote, from the message box until the conversation has it.
+import type { Message } from '../api/types';
+import { blocksOf, textOf, type Entry } from './transcript.svelte';
+
+export interface Image {
+  data: string;
+  mimeType: string;
+}
+
+export interface Draft {
+  text: string;
+  images: Image[];
+}
+
+/** A message as it could be sent again. */
+export const draftOf = (message: Message): Draft => ({
+  text: textOf(message),
+  images: blocksOf(message).flatMap((block) => {
+    if (block.type !== 'image') return [];
+    const data = block.data ?? block.source?.data;
+    const mimeType = block.mimeType ?? block.source?.media_type;
+    return data && mimeType ? [{ data, mimeType }] : [];
+  }),
+});
+
+/** The texts that an agent at work reads next, and those that it reads when it is done. */
+export interface Queue {
+  steering: string[];
+  followUp: string[];
+}
+
+/** Behind the text the server notes what it did to the images. */
+const isFrom = (text: string, draft: Draft) => text === draft.text || text.startsWith(`${draft.text}\n[Image `);
+
+const textsOf = ({ steering, followUp }: Queue) => [...steering, ...followUp];
+
+export class Outbox {
+  /** Sent, but not yet seen in the conversation. */
+  sending = $state.raw<Draft[]>([]);
+  /** Sent, but never taken into the conversation: the message box takes it back. */
+  returned = $state.raw<Draft[]>([]);
+  /** Read by nobody yet. */
+  queue = $state.raw<Queue>({ steering: [], followUp: [] });
+  /** As it was sent: the queue tells only texts. */
+  private waiting: Draft[] = [];
+
+  add(draft: Draft, isQueued: boolean): void {
+    if (isQueued) this.waiting.push(draft);
+    else this.sending = [...this.sending, draft];
+  }
+
+  forget(draft: Draft): void {
+    this.sending = this.sending.filter((other) => other !== draft);
+    this.waiting = this.waiting.filter((other) => other !== draft);
+  }
+
+  /** The conversation has a message now. Says whether it came from here. */
+  arrive(text: string): boolean {
+    const sent = [...this.sending, ...this.waiting].find((draft) => isFrom(text, draft));
+    if (sent) this.forget(sent);
+    return sent !== undefined;
+  }
+
+  /** The run that should have taken it has failed. */
+  refuse(): void {
+    this.returned = this.sending;
+    this.sending = [];
+  }
+
+  /** Takes a queue that was asked for, and returns the texts that have left it. */
+  update(queue: Queue): string[] {
+    const before = textsOf(this.queue);
+    this.queue = queue;
+    return before.filter((text) => !textsOf(queue).includes(text));
+  }
+
+  /** What was sent before the connection broke is in the conversation by now, or comes back to the person. */
+  compare(entries: readonly Entry[], gone: string[]): void {
+    const said = entries.filter(({ message }) => message.role === 'user');
+    const isMissing = (draft: Draft) => !said.some(({ message }) => isFrom(textOf(message), draft));
+    this.sending = this.sending.filter(isMissing);
+    this.returned = [...this.returned, ...gone.map((text) => this.asSent(text)).filter(isMissing)];
+  }
+
+  /** What the server has cleared from the queue, as one draft. */
+  takeBack(queue: Queue): Draft {
+    const drafts = textsOf(queue).map((text) => this.asSent(text));
+    this.waiting = [];
+    return { text: drafts.map(({ text }) => text).join('\n\n'), images: drafts.flatMap(({ images }) => images) };
+  }
+
+  private asSent(text: string): Draft {
+    return this.waiting.find((draft) => isFrom(text, draft)) ?? { text, images: [] };
+  }
+}

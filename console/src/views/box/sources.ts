@@ -1,0 +1,103 @@
+// Where the box looks: a row for each kind of thing that one can go to by typing its name.
+import { api } from '../../api/client';
+import { available, shownKey } from '../../commands.svelte';
+import { fit } from '../../match';
+import type { IconName } from '../../parts/Icon.svelte';
+import { router, sessionPath } from '../../router.svelte';
+import { FileNames } from '../../stores/file_names';
+import { lastPart, openFile, type Folder } from '../../stores/folder.svelte';
+import { day, t } from '../../stores/preferences.svelte';
+import { sessions, sessionTitle } from '../../stores/sessions.svelte';
+import type { SessionInfo } from '../../api/types';
+import { sectionPath, sections, settingPath } from '../settings/sections';
+
+export interface Found {
+  id: string;
+  icon: IconName;
+  title: string;
+  /** Tells it apart from others of its name. */
+  hint?: string;
+  /** Words of a conversation around those that were typed. */
+  said?: { before: string; match: string; after: string };
+  points: number;
+  act: () => unknown;
+}
+
+const placeOf = (session: SessionInfo) =>
+  [lastPart(session.projectRoot ?? session.cwd), session.branch, day(session.modified)].filter(Boolean).join(' · ');
+
+function findSessions(typed: string): Found[] {
+  return sessions.list.map((session, index) => ({
+    id: `session ${session.id}`,
+    icon: 'talk',
+    title: sessionTitle(session),
+    hint: placeOf(session),
+    // Of the same fit, the newest comes first.
+    points: fit(sessionTitle(session), typed) && fit(sessionTitle(session), typed) + 1 / (20 + index),
+    act: () => router.go(sessionPath(session.id)),
+  }));
+}
+
+function findCommands(typed: string): Found[] {
+  const others = available().filter(({ name }) => name !== 'box');
+  return others.map((command) => ({
+    id: `command ${t(command.name)}`,
+    icon: 'command',
+    title: t(command.name),
+    hint: shownKey(command),
+    points: fit(t(command.name), typed),
+    act: command.run,
+  }));
+}
+
+function findSettings(typed: string): Found[] {
+  return sections.flatMap(({ id, name, holds }) =>
+    [name, ...holds].map((setting) => ({
+      id: `setting ${id} ${t(setting)}`,
+      icon: 'settings' as const,
+      title: t(setting),
+      hint: setting === name ? t('settings') : t(name),
+      points: fit(t(setting), typed),
+      act: () => router.go(setting === name ? sectionPath(id) : settingPath(id, setting)),
+    })),
+  );
+}
+
+/** Those that answer at once. */
+export const near = [findSessions, findCommands, findSettings];
+
+export async function findFiles(typed: string, folder: Folder): Promise<Found[]> {
+  const paths = await folder.part(FileNames).find(typed, 30);
+  return paths.map((path) => ({
+    id: `file ${path}`,
+    icon: 'file',
+    title: lastPart(path),
+    hint: path.includes('/') ? path.slice(0, path.lastIndexOf('/')) : '',
+    points: fit(path, typed),
+    act: () => openFile(path),
+  }));
+}
+
+/** The server cuts the blanks around what it finds. */
+const gap = (left: string, right: string) =>
+  /[\p{L}\p{N},;:.!?)]$/u.test(left) && /^[\p{L}\p{N}(]/u.test(right) && !/\p{Script=Han}/u.test(left.slice(-1) + right[0])
+    ? ' '
+    : '';
+
+/** Looks at what was said, and tells whether some sessions were left out. */
+export async function findWords(typed: string): Promise<{ found: Found[]; isCut: boolean }> {
+  const { results, truncated } = await api.search(typed);
+  const found = results
+    // The title of many sessions is how they begin, and was looked at before.
+    .filter((hit) => !hit.titleMatch && !sessionTitle(hit.session).includes(hit.match + hit.after.slice(0, 8)))
+    .map(({ session, entryId, before, match, after }) => ({
+      id: `words ${session.id}`,
+      icon: 'talk' as const,
+      title: sessionTitle(session),
+      hint: placeOf(session),
+      said: { before: before + gap(before, match), match, after: gap(match, after) + after },
+      points: 1,
+      act: () => router.go(sessionPath(session.id, entryId)),
+    }));
+  return { found, isCut: truncated };
+}

@@ -1,0 +1,170 @@
+// The frame around the talk: what stands open, the box, the keyboard, a phone, and those who see or hear otherwise.
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { test } from 'node:test';
+import { openWorkbench } from './workbench.mjs';
+
+const axe = createRequire(new URL('../../console/package.json', import.meta.url)).resolve('axe-core/axe.min.js');
+
+test('what stands open is in the address, and each folder finds its pane as it was left', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, see } = bench;
+  const pane = page.getByRole('region', { name: 'Changes' });
+  const session = (name) => page.getByRole('navigation', { name: 'Sessions' }).getByRole('link', { name });
+  for (const name of ['wren', 'crane']) {
+    await bench.answer(`The ${name} sings.`);
+    await bench.begin(name);
+    await see(`The ${name} sings.`);
+  }
+  await page.keyboard.press('Alt+c');
+  await pane.waitFor();
+  await page.reload();
+  await pane.waitFor();
+  await session('wren').click();
+  await see('The wren sings.');
+  await pane.waitFor();
+  await page.keyboard.press('Alt+c');
+  await pane.waitFor({ state: 'detached' });
+  await page.goBack();
+  await pane.waitFor();
+  assert.deepEqual(bench.faults, []);
+});
+
+test('three letters and Enter lead to a session, a command and a setting', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, see } = bench;
+  await bench.answer('The wren sings.');
+  await bench.begin('Name a bird');
+  await see('The wren sings.');
+  const go = async (letters) => {
+    await page.keyboard.press('Control+k');
+    await page.keyboard.type(letters);
+    await page.keyboard.press('Enter');
+  };
+  await go('prox');
+  await page.getByRole('textbox', { name: 'Proxy' }).waitFor();
+  await page.waitForFunction(() => document.activeElement?.getAttribute('name') === 'address');
+  await go('bird');
+  await see('The wren sings.');
+  await go('term');
+  await page.getByRole('region', { name: 'Terminal' }).waitFor();
+  assert.deepEqual(bench.faults, []);
+});
+
+test('the talk is one stop for the keyboard, and words are found where nothing is drawn', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, see, say, message } = bench;
+  const focused = () => page.evaluate(() => document.activeElement?.textContent.trim() ?? '');
+  await bench.answer('The needle lies here.' + '\n\nHay.'.repeat(200));
+  await bench.begin('Where is it?');
+  await see('The needle lies here.');
+  for (const name of ['wren', 'crane']) {
+    await bench.answer(`The ${name} sings.` + '\n\nIt sings.'.repeat(60));
+    await say(name);
+    await see(`The ${name} sings.`);
+  }
+  await page.getByText('Working…').waitFor({ state: 'detached' });
+  await message.press('Shift+Tab');
+  await page.waitForFunction(() => document.activeElement?.textContent.includes('The crane sings.'));
+  await page.keyboard.press('Tab');
+  assert.equal(await page.evaluate(() => document.activeElement?.id), 'message');
+  await message.press('PageUp');
+  await page.getByRole('button', { name: 'Go to the end' }).waitFor();
+
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('needle');
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => {
+    const [range] = CSS.highlights.get('chosen') ?? [];
+    const top = range?.getBoundingClientRect().top ?? -1;
+    return String(range) === 'needle' && top > 0 && top < innerHeight;
+  });
+  await page.keyboard.press('Escape');
+  assert.equal(await focused(), '', 'The message box has the keyboard again');
+  assert.deepEqual(bench.faults, []);
+});
+
+test('on a phone Enter begins a line, and no button lies where nobody sees it', async (t) => {
+  const bench = await openWorkbench({ device: { viewport: { width: 360, height: 740 }, hasTouch: true, isMobile: true } });
+  t.after(bench.close);
+  const { page, see, press, message } = bench;
+  await bench.answer('Good.');
+  await page.goto(bench.url);
+  await page.getByLabel('Folder').fill(bench.project);
+  await message.fill('One');
+  await message.press('Enter');
+  await message.pressSequentially('Two');
+  await press('Send');
+  await see('Good.');
+  assert.match(JSON.stringify((await bench.requests()).at(-1).body.messages.at(-1)), /One\\nTwo/);
+  const address = page.url();
+  await page.getByRole('article', { name: 'Agent' }).getByRole('button', { name: 'Actions' }).tap();
+  await page.getByRole('button', { name: 'New session from here' }).waitFor();
+  assert.equal(page.url(), address);
+  assert.deepEqual(bench.faults, []);
+});
+
+test('what is typed while a message is on its way stays, and a refused one comes back before it', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, see, message } = bench;
+  await bench.answer('Good morning.');
+  await bench.begin('Hello');
+  await see('Good morning.');
+  await page.getByText('Working…').waitFor({ state: 'detached' });
+  let refuse;
+  const gate = new Promise((resolve) => (refuse = resolve));
+  await page.route('**/api/agent/*', async (route) => {
+    if (route.request().postDataJSON()?.type !== 'prompt') return route.fallback();
+    await gate;
+    await route.fulfill({ status: 500, json: { error: 'No room' } });
+  });
+  await message.fill('First');
+  await message.press('Enter');
+  await page.keyboard.type('Second');
+  assert.equal(await message.inputValue(), 'Second');
+  refuse();
+  await see('No room');
+  assert.equal(await message.inputValue(), 'First\n\nSecond');
+  assert.deepEqual(bench.faults, []);
+});
+
+test('screen readers and weak eyes find nothing amiss in any view', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask, see } = bench;
+  const found = [];
+  const look = async (view) => {
+    await page.evaluate(readFileSync(axe, 'utf8'));
+    for (const colorScheme of ['light', 'dark'])
+      for (const width of [1440, 360]) {
+        await page.emulateMedia({ colorScheme });
+        await page.setViewportSize({ width, height: 800 });
+        const violations = await page.evaluate(async () => (await globalThis.axe.run()).violations);
+        found.push(...violations.map(({ id, nodes }) => `${view}, ${colorScheme}, ${width}: ${id} ${nodes[0].html}`));
+      }
+    await page.setViewportSize({ width: 1440, height: 800 });
+  };
+  await ask('/script', [
+    { parts: [{ say: 'I **look**.' }, { call: 'bash', arguments: { command: 'false' } }] },
+    { parts: [{ say: '| a | b |\n|---|---|\n| 1 | 2 |\n\n- [x] done in `src/a.ts`' }] },
+  ]);
+  await bench.begin('Look at it');
+  await see('done in');
+  await look('talk');
+  await page.keyboard.press('Alt+c');
+  await look('changes');
+  await page.keyboard.press('Control+k');
+  await look('box');
+  for (const path of ['', 'settings/appearance', 'settings/models', 'settings/agent', 'settings/project']) {
+    await page.goto(bench.url + path);
+    await page.getByRole('heading', { level: 1 }).waitFor();
+    await look(path || 'start');
+  }
+  assert.deepEqual(found, []);
+  assert.deepEqual(bench.faults, []);
+});
