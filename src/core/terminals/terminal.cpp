@@ -115,6 +115,11 @@ bool Terminal::exited() const {
   return exit_code_.has_value();
 }
 
+bool Terminal::closed() const {
+  const std::lock_guard lock(mutex_);
+  return closed_;
+}
+
 void Terminal::close() {
   task_.cancel();
   const std::lock_guard lock(mutex_);

@@ -67,6 +67,7 @@ class Terminal {
   /// The same, once there is anything new: text, or an end that `seen_end` doesn't know of.
   Output wait_for_output(uint64_t seen, bool seen_end, const CancelToken& cancel) const;
   bool exited() const;
+  bool closed() const;
 
   /// Hangs up as when a window is closed. What doesn't end by itself is killed after a second.
   void close();

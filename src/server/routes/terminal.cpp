@@ -2,9 +2,11 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "http/body.h"
+#include "http/query.h"
 #include "os/file.h"
 #include "server/responses.h"
 #include "server/routes/routes.h"
+#include "server/stream/event_stream.h"
 #include "server/stream/terminal_source.h"
 
 namespace corvid::server {
@@ -67,12 +69,21 @@ http::Response post_terminal_command(AppState& state, http::Request& request) {
   return json_response(Json{{"success", true}});
 }
 
+http::Response open_terminal_events(AppState& state, http::Request& request) {
+  const auto query = TRY_OR_ANSWER(http::read_query<FollowerQuery>(request));
+  const std::string& id = request.parameters[0];
+  auto terminal = state.terminals.find(id);
+  if (!terminal) return json_error_response(404, "Terminal not found");
+  return stream_source(state, request, follow_terminal(std::move(terminal)),
+                       {.kind = EventStreamKind::terminal, .target = id, .holder = query.holder});
+}
+
 constexpr Route rows[] = {
     {"POST", "/api/terminal", create_terminal},
     {"GET", "/api/terminal/{id}", get_terminal},
     {"POST", "/api/terminal/{id}", post_terminal_command},
     {"DELETE", "/api/terminal/{id}", delete_terminal},
-    {"GET", "/api/terminal/{id}/events", not_built},
+    {"GET", "/api/terminal/{id}/events", open_terminal_events},
 };
 
 }  // namespace
