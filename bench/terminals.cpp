@@ -81,6 +81,7 @@ class Ours final : public Terminal {
   Ours() {
     process_ = program_.id();
     const std::string folder = program_.home();
+    program_.post("/api/cwd/validate", {{"cwd", folder}});
     const Json answer = program_.post("/api/terminal", {{"cwd", folder}, {"id", id}}).json();
     if (!find_member(answer, "id")) throw std::runtime_error(write_json(answer));
     const std::string address = program_.url();

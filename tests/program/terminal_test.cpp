@@ -20,8 +20,9 @@ ProgramOptions with_bash() {
 }
 
 void open_terminal(const Program& program) {
+  program.post("/api/cwd/validate", {{"cwd", program.home()}});
   const Answer answer = program.post("/api/terminal", {{"id", id}, {"cwd", program.home()}});
-  ASSERT_EQ(answer.status, 200) << answer.body;
+  if (answer.status != 200) throw std::runtime_error(answer.body);
 }
 
 /// A page that shows the terminal, and asks for what it has missed.
@@ -37,7 +38,7 @@ class TerminalPage {
   void read_until(std::string_view end) {
     while (!shown.contains(end)) {
       const Json frame = stream_->next();
-      if (frame.is_null()) throw std::runtime_error("the stream has ended");
+      if (frame.is_null() || frame.at("op") == "sub_err") throw std::runtime_error(write_json(frame));
       if (frame.at("op") == "gap") connect(find_member(frame, "reason") ? Json(nullptr) : Json(offset_));
       if (frame.at("op") == "ev") show(frame.at("data"));
     }
