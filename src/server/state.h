@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -31,6 +32,13 @@ namespace corvid::server {
 
 class RpcPool;    // server/engine/pool.h
 class StreamHub;  // server/stream/hub.h
+
+/// A page in the desktop window, as it reported last.
+struct DesktopPage {
+  std::optional<std::string> language;
+  std::chrono::steady_clock::time_point seen_at;
+};
+using DesktopPages = std::map<std::string, DesktopPage>;  // by the window's names for them
 
 /// Filled by the steps of the start, then alive until the process ends. Members change afterwards
 /// only when they have a lock of their own or are atomic.
@@ -60,6 +68,7 @@ struct AppState {
   std::unique_ptr<StreamHub> streams;
   EventStreams event_streams;
   TerminalRegistry terminals;
+  Guarded<DesktopPages> desktop_pages;
 };
 
 }  // namespace corvid::server
