@@ -44,20 +44,25 @@ class ChildProcess::Impl {
   Result<uint64_t> write(std::string_view bytes) { return input_.write(bytes, poller_); }
   uint64_t taken_input() const { return input_.taken(); }
   void close_input() { input_.finish(poller_); }
+  Result<> resize(const TerminalSize& size) const { return input_.resize(size); }
   void signal(int number) const { send_signal(process_, number); }
   int id() const { return pid_; }
 
  private:
+  Result<StandardStreams> open_streams();
+  Result<StandardStreams> open_terminal();
   bool reading() const { return output_.open() || errors_.open(); }
   void handle_exit();
   void handle_time();
   void stop(Error reason);
   void kill_all();
+  void close_streams();
   void reap();
   void leave_behind();
 
   ChildOptions options_;
   pid_t pid_ = 0;
+  ProcessTree tree_{0};
   Descriptor process_;  // readable for good once the child has ended
   Poller poller_;
   ChildOutput output_;
@@ -73,7 +78,7 @@ class ChildProcess::Impl {
 
 ChildProcess::Impl::~Impl() {
   if (pid_ == 0 || exit_code_ || left_behind_) return;
-  kill_process_tree(pid_);
+  tree_.kill();
   pollfd end{process_.get(), POLLIN, 0};
   if (!process_ || poll(&end, 1, static_cast<int>(last_moment.count())) != 0)
     reap();
@@ -81,7 +86,7 @@ ChildProcess::Impl::~Impl() {
     leave_behind();
 }
 
-Result<> ChildProcess::Impl::start(const ProcessCommand& command) {
+Result<StandardStreams> ChildProcess::Impl::open_streams() {
   StandardStreams streams;
   streams.output = TRY(output_.connect(options_.on_output, options_.on_output_end));
   streams.errors = TRY(errors_.connect(options_.on_errors));
@@ -91,7 +96,25 @@ Result<> ChildProcess::Impl::start(const ProcessCommand& command) {
     input_.connect(std::move(pipe.writer), options_.input_room);
     streams.input = std::move(pipe.reader);
   }
-  pid_ = TRY(spawn(command, std::move(streams)));
+  return streams;
+}
+
+Result<StandardStreams> ChildProcess::Impl::open_terminal() {
+  PseudoTerminal terminal = TRY(open_pseudo_terminal(*options_.terminal));
+  // One for each thread: whoever writes doesn't need the one that reads.
+  Descriptor writer(fcntl(terminal.ours.get(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
+  if (!writer) return fail_system();
+  input_.connect(std::move(writer), options_.input_room);
+  output_.connect(std::move(terminal.ours), options_.on_output, options_.on_output_end);
+  StandardStreams streams;
+  streams.terminal = std::move(terminal.theirs);
+  return streams;
+}
+
+Result<> ChildProcess::Impl::start(const ProcessCommand& command) {
+  StandardStreams streams = TRY(options_.terminal ? open_terminal() : open_streams());
+  pid_ = TRY(spawn(command, std::move(streams), options_.grace));
+  tree_ = ProcessTree(pid_);
   if (options_.timeout) until_ = Clock::now() + *options_.timeout;
   process_ = open_process(pid_);
   if (!process_) return fail_system();
@@ -118,10 +141,8 @@ Result<int> ChildProcess::Impl::wait(const CancelToken& cancel) {
       handle_exit();
     }
   }
-  if (exited_ && reading() && options_.left_running == LeftRunning::awaited) kill_process_tree(pid_);
-  input_.close(poller_);
-  output_.close();
-  errors_.close();
+  if (exited_ && reading() && options_.left_running == LeftRunning::awaited) tree_.kill();
+  close_streams();
   if (left_behind_) return fail(ErrorKind::busy, "the program can't be ended and still runs");
   reap();
   if (stopped_) return std::unexpected(*stopped_);
@@ -130,7 +151,9 @@ Result<int> ChildProcess::Impl::wait(const CancelToken& cancel) {
 
 void ChildProcess::Impl::handle_exit() {
   exited_ = true;
-  if (stopped_ || options_.left_running == LeftRunning::ended) kill_process_tree(pid_);
+  // The others have as much time as it had.
+  if (stopped_ && until_ != never) tree_.wait_until(until_);
+  if (stopped_ || options_.left_running == LeftRunning::ended) tree_.kill();
   if (stopped_ || options_.left_running != LeftRunning::awaited) until_ = Clock::now() + last_output;
 }
 
@@ -145,12 +168,23 @@ void ChildProcess::Impl::stop(Error reason) {
   if (stopped_) return;
   stopped_ = std::move(reason);
   if (exited_ || options_.grace.count() == 0) return kill_all();
-  kill(-pid_, SIGTERM);
+  if (options_.terminal) {
+    tree_.remember();
+    close_streams();
+  } else {
+    tree_.ask_to_end();
+  }
   until_ = Clock::now() + options_.grace;
 }
 
+void ChildProcess::Impl::close_streams() {
+  input_.close(poller_);
+  output_.close(poller_);
+  errors_.close(poller_);
+}
+
 void ChildProcess::Impl::kill_all() {
-  kill_process_tree(pid_);
+  tree_.kill();
   killed_ = true;
   until_ = Clock::now() + (exited_ ? last_output : last_moment);
 }
@@ -189,6 +223,9 @@ uint64_t ChildProcess::taken_input() const {
 }
 void ChildProcess::close_input() {
   impl_->close_input();
+}
+Result<> ChildProcess::resize(const TerminalSize& size) {
+  return impl_->resize(size);
 }
 int ChildProcess::id() const {
   return impl_->id();

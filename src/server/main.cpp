@@ -5,7 +5,7 @@
 #include "base/log.h"
 #include "base/task.h"
 #include "base/time.h"
-#include "core/agent/registry.h"
+#include "core/agent/live_sessions.h"
 #include "http/server.h"
 #include "os/child_guard.h"
 #include "os/env_text.h"

@@ -98,12 +98,17 @@ void end_worktree_changes(AppState& state) {
   state.worktree_changes.end.cancel();
 }
 
+void hang_up_terminals(AppState& state) {
+  state.terminals.close_all();
+}
+
 constexpr StartStep start[] = {
     choose_console_files, open_agent_directory, read_access_settings, read_idle_timeout,
     take_up_proxy,        list_stored_sessions, start_clocks,         open_agent_sessions,
 };
 constexpr IdleSweep sweeps[] = {close_idle_agent_sessions, forget_session_views};
-constexpr ShutdownStep shutdown[] = {say_goodbye_to_streams, stop_agents, end_worktree_changes};
+constexpr ShutdownStep shutdown[] = {say_goodbye_to_streams, stop_agents, hang_up_terminals,
+                                     end_worktree_changes};
 
 }  // namespace
 

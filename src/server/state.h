@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -19,6 +20,7 @@
 #include "core/sessions/ui_state.h"
 #include "core/settings/paths.h"
 #include "core/sign_in/questions.h"
+#include "core/terminals/registry.h"
 #include "os/allowed_roots.h"
 #include "server/login_throttle.h"
 #include "server/model_lists.h"
@@ -44,6 +46,13 @@ struct UpdateCheck {
   Json answer;  // null: there is none
   std::chrono::steady_clock::time_point at;
 };
+
+/// A page in the desktop window, as it reported last.
+struct DesktopPage {
+  std::optional<std::string> language;
+  std::chrono::steady_clock::time_point seen_at;
+};
+using DesktopPages = std::map<std::string, DesktopPage>;  // by the window's names for them
 
 /// Filled by the steps of the start, then alive until the process ends. Members change afterwards
 /// only when they have a lock of their own or are atomic.
@@ -76,6 +85,8 @@ struct AppState {
   EventStreams event_streams;
   WorktreeChanges worktree_changes;
   McpSignIns mcp_sign_ins;
+  TerminalRegistry terminals;
+  Guarded<DesktopPages> desktop_pages;
 };
 
 }  // namespace corvid::server

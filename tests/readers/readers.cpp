@@ -14,6 +14,7 @@
 #include "core/models/external_catalog.h"
 #include "core/models/stored_lists.h"
 #include "core/resources/ignore_rules.h"
+#include "core/sessions/view.h"
 #include "harness/frontmatter.h"
 #include "harness/session/engine_message.h"
 #include "harness/session/entry_line.h"
@@ -85,7 +86,7 @@ void read_session_file(std::string_view input) {
   (void)remove_file(path);
   require(append_file(path, content).has_value(), "the disk is full");
   (void)read_branch_lines(path);
-  (void)find_session_entry(path, "a");
+  if (const auto view = SessionView::read(path)) (void)view->entry("a");
 }
 
 void read_frontmatter(std::string_view input) {
@@ -156,7 +157,7 @@ void read_websocket(std::string_view input) {
 }
 
 void read_events(std::string_view input) {
-  SseParser parser;
+  http::SseParser parser;
   for (const std::string_view part : split(input, part_separator)) {
     parser.add(part);
     while (parser.next_event()) {

@@ -5,7 +5,7 @@
 
 #include "base/text.h"
 #include "core/files/rules.h"
-#include "core/git/repository.h"
+#include "core/git/run.h"
 #include "os/folder_tree.h"
 
 namespace corvid {

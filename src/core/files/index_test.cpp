@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "core/git/repository.h"
+#include "core/git/run.h"
 #include "os/file.h"
 #include "os/temporary_folder.h"
 

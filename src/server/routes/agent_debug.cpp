@@ -176,6 +176,7 @@ JsonArray all_sessions(const AppState& state, const Streams& streams) {
 Json server_json(const AppState& state, const Streams& streams) {
   const SubscriberCounts followers = count_subscribers(*state.streams);
   const uint64_t agent_streams = count_streams(streams, EventStreamKind::agent);
+  const auto terminals = state.terminals.list();
   const uint64_t over_socket = followers.agent + followers.terminal + followers.file;
   return {{"startedAt", state.started_at_ms},
           {"idleTimeoutMs", state.idle_timeout.count()},
@@ -188,10 +189,10 @@ Json server_json(const AppState& state, const Streams& streams) {
           {"pages", all_pages(*state.streams, streams)},
           {"fileWatches", count_streams(streams, EventStreamKind::file_watch)},
           {"terminals",
-           {{"count", 0},
+           {{"count", terminals.size()},
             {"listeners", count_streams(streams, EventStreamKind::terminal)},
             {"detached", 0},
-            {"exited", 0},
+            {"exited", std::ranges::count_if(terminals, [](const auto& one) { return one->exited(); })},
             {"nextCleanupAt", nullptr}}}};
 }
 

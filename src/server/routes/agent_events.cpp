@@ -13,13 +13,6 @@ using namespace std::chrono_literals;
 
 constexpr auto heartbeat_interval = 30s;
 
-struct EventsQuery {
-  std::optional<std::string> holder;  // the page's own name for itself
-  static const FieldList fields;
-};
-constexpr Field events_query_fields[]{field<&EventsQuery::holder>("holder")};
-constexpr FieldList EventsQuery::fields = events_query_fields;
-
 // What the session publishes, thinned, with a sign of life in between.
 class AgentRecords final : public EventSource {
  public:
@@ -73,7 +66,7 @@ class StartupError final : public EventSource {
 }  // namespace
 
 http::Response open_agent_events(AppState& state, http::Request& request) {
-  const auto query = TRY_OR_ANSWER(http::read_query<EventsQuery>(request));
+  const auto query = TRY_OR_ANSWER(http::read_query<FollowerQuery>(request));
   const std::string& name = request.parameters[0];
   const auto answer = [&](std::unique_ptr<EventSource> source) {
     return stream_source(state, request, std::move(source),
