@@ -84,12 +84,13 @@ const weekday = $derived(new Intl.DateTimeFormat(place, { weekday: 'short' }));
 const date = $derived(new Intl.DateTimeFormat(place, { day: 'numeric', month: 'short' }));
 const dateAndYear = $derived(new Intl.DateTimeFormat(place, { day: 'numeric', month: 'short', year: 'numeric' }));
 
-/** The day of a time, as short as it is clear: of today, the hour. */
+/** The day of a time, as short as it is clear: of today, and of the night before, the hour. */
 export function day(time: string | number): string {
   const then = new Date(time);
   const now = new Date();
-  const isToday = then.toDateString() === now.toDateString();
-  const isNear = now.getTime() - then.getTime() < 6 * 86_400_000;
+  const hours = (now.getTime() - then.getTime()) / 3_600_000;
+  const isToday = then.toDateString() === now.toDateString() || hours < 12;
+  const isNear = hours < 6 * 24;
   const isThisYear = then.getFullYear() === now.getFullYear();
   return (isToday ? clock : isNear ? weekday : isThisYear ? date : dateAndYear).format(then);
 }

@@ -25,8 +25,11 @@ constexpr Field output_query_fields[]{
 };
 constexpr FieldList OutputQuery::fields = output_query_fields;
 
+constexpr std::string_view person_start = "nimbo-bash-", agent_start = "bash-";
+
 bool is_output_name(std::string_view name) {
-  constexpr std::string_view start = "nimbo-bash-", end = ".log";
+  const std::string_view start = name.starts_with(person_start) ? person_start : agent_start;
+  constexpr std::string_view end = ".log";
   if (!name.starts_with(start) || !name.ends_with(end) || name.size() <= start.size() + end.size())
     return false;
   name.remove_prefix(start.size());
@@ -35,14 +38,30 @@ bool is_output_name(std::string_view name) {
       name, [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '-' || c == '_'; });
 }
 
+/// Outputs lie in the temporary directory; those of the agent's commands each in a directory of their own
+/// there.
+bool lies_with_outputs(const std::string& path) {
+  const std::string folder = parent_path(path);
+  const std::string temporary = absolute_normalized_path(temporary_directory());
+  if (file_name(path).starts_with(person_start)) return folder == temporary;
+  return file_name(folder).starts_with("tmp-") && parent_path(folder) == temporary;
+}
+
+/// Where a message says that a shell command has left its output: the person's own, or one of the agent.
+std::optional<std::string_view> output_named_by(const Json& message) {
+  const auto role = string_member(message, "role");
+  if (role == "bashExecution") return string_member(message, "fullOutputPath");
+  const Json* details = role == "toolResult" ? find_member(message, "details") : nullptr;
+  return details ? string_member(*details, "full_output_path") : std::nullopt;
+}
+
 /// Whether a shell command of the session has left its output there.
 Result<bool> names_output(const std::string& session_file, const std::string& output) {
   auto reader = TRY(SessionReader::open(session_file));
-  while (const Json* entry = TRY(reader.next("fullOutputPath"))) {
+  while (const Json* entry = TRY(reader.next(file_name(output)))) {
     const Json* message =
         string_member(*entry, "type") == "message" ? find_member(*entry, "message") : nullptr;
-    if (!message || string_member(*message, "role") != "bashExecution") continue;
-    const auto path = string_member(*message, "fullOutputPath");
+    const auto path = message ? output_named_by(*message) : std::nullopt;
     if (path && same_path(std::string(*path), output)) return true;
   }
   return false;
@@ -79,8 +98,7 @@ http::Response get_bash_output(AppState& state, http::Request& request) {
   if (!is_output_name(file_name(*query.path))) return json_error_response(400, "invalid path");
   const auto path = canonical_path(*query.path);
   if (!path) return json_error_response(404, "full output unavailable");
-  if (parent_path(*path) != absolute_normalized_path(temporary_directory()))
-    return json_error_response(400, "invalid path");
+  if (!lies_with_outputs(*path)) return json_error_response(400, "invalid path");
   auto file = is_file(*path) ? open_file(*path) : fail("");
   if (!file) return json_error_response(404, "full output unavailable");
   const std::string session = TRY_OR_ANSWER(requested_session(state, request));

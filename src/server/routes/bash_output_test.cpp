@@ -16,10 +16,24 @@ class BashOutputTest : public RoutesTest {
         output);
     create_session_file(state.paths.sessions_dir, {.cwd = "/w", .id = "own", .lines = message + "\n"})
         .value();
-    create_session_file(state.paths.sessions_dir, {.cwd = "/w", .id = "other"}).value();
+    create_folder(parent_path(of_agent)).value();
+    write_file(of_agent, "what the agent ran").value();
+    const std::string result = fmt::format(
+        R"({{"type":"message","id":"a","message":{{"role":"toolResult","details":{{"full_output_path":"{}"}}}}}})",
+        of_agent);
+    create_session_file(state.paths.sessions_dir, {.cwd = "/w", .id = "agent", .lines = result + "\n"})
+        .value();
+    const std::string mention = fmt::format(
+        R"({{"type":"message","id":"a","message":{{"role":"user","content":"Full output: {}"}}}})", output);
+    create_session_file(state.paths.sessions_dir, {.cwd = "/w", .id = "other", .lines = mention + "\n"})
+        .value();
   }
-  ~BashOutputTest() override { (void)remove_file(output); }
+  ~BashOutputTest() override {
+    (void)remove_file(output);
+    (void)remove_tree(parent_path(of_agent));
+  }
 
+  const std::string of_agent = join_path(temporary_directory(), "tmp-" + random_hex(16) + "/bash-1.log");
   const std::string output = join_path(temporary_directory(), "nimbo-bash-" + random_hex(16) + ".log");
 };
 
@@ -30,6 +44,8 @@ TEST_F(BashOutputTest, IsShownToItsSessionAlone) {
     std::string session, query, answer;
   } cases[] = {
       {"own", "path=" + output, "200 {\"success\":true,\"data\":{\"output\":\"all \xEF\xBF\xBD of it\"}}"},
+      {"agent", "path=" + of_agent, R"(200 {"success":true,"data":{"output":"what the agent ran"}})"},
+      {"own", "path=" + of_agent, R"(403 {"error":"forbidden"})"},
       {"own", "", R"(400 {"error":"path required"})"},
       {"own", "path=/etc/passwd", R"(400 {"error":"invalid path"})"},
       {"own", "path=" + elsewhere, R"(400 {"error":"invalid path"})"},

@@ -14,6 +14,8 @@ export interface Call {
   /** The words of its result, also while it grows. */
   output: string;
   details: unknown;
+  /** Where all of the output can be fetched, when it was too long for the agent. */
+  wholeOutput: string;
 }
 
 export interface ToolCard {
