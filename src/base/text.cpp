@@ -224,6 +224,18 @@ std::optional<uint64_t> parse_unsigned(std::string_view text) {
   return number;
 }
 
+std::optional<std::vector<uint64_t>> parse_version_numbers(std::string_view version) {
+  version = trim(version);
+  version.remove_prefix(std::min(version.find_first_not_of('v'), version.size()));
+  std::vector<uint64_t> numbers;
+  for (const std::string_view piece : split(version.substr(0, version.find_first_of("-+")), '.')) {
+    const auto number = parse_unsigned(piece);
+    if (!number) return std::nullopt;
+    numbers.push_back(*number);
+  }
+  return numbers;
+}
+
 std::vector<std::string_view> split(std::string_view text, char separator) {
   std::vector<std::string_view> parts;
   while (true) {

@@ -48,6 +48,9 @@ bool equals_ignoring_ascii_case(std::string_view a, std::string_view b);
 /// Decimal digits after one "+" at most; nothing for anything else and for what 64 bits can't hold.
 std::optional<uint64_t> parse_unsigned(std::string_view text);
 
+/// The numbers of a release such as "v1.2.3-beta"; nothing when it isn't made of numbers.
+std::optional<std::vector<uint64_t>> parse_version_numbers(std::string_view version);
+
 /// The pieces between separators; always one more than there are separators.
 std::vector<std::string_view> split(std::string_view text, char separator);
 std::string join(const std::vector<std::string>& parts, std::string_view separator);

@@ -8,6 +8,7 @@ import type {
   EnabledModels,
   EntryTime,
   FolderListing,
+  GitStatus,
   KeyProvider,
   Models,
   ModelsConfig,
@@ -150,6 +151,7 @@ export const api = {
     ),
   deleteSession: (id: string) => request<unknown>('DELETE', session(id)),
 
+  gitStatus: (cwd: string) => request<GitStatus>('GET', `/api/git/status?stats=1&cwd=${part(cwd)}`),
   skills: (cwd: string) =>
     request<{ skills: Skill[] }>('GET', `/api/skills?cwd=${part(cwd)}`).then((answer) => answer.skills),
 

@@ -19,6 +19,14 @@ bool ModelPattern::matches(std::string_view key) const {
   return key == key_ || (glob_ && glob_->matches(key));
 }
 
+ModelKeys keys_of_provider(const ModelKeys& keys, std::string_view provider) {
+  const std::string prefix = std::string(provider) + '/';
+  ModelKeys matching;
+  std::ranges::copy_if(keys, std::back_inserter(matching),
+                       [&](const std::string& key) { return key.starts_with(prefix); });
+  return matching;
+}
+
 std::set<std::string> apply_model_patterns(const Patterns& patterns, const ModelKeys& keys) {
   const std::vector<ModelPattern> compiled(patterns.begin(), patterns.end());
   const bool includes_all = std::ranges::all_of(compiled, &ModelPattern::excludes);

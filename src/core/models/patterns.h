@@ -34,6 +34,9 @@ class ModelPattern {
 using Patterns = std::vector<std::string>;
 using ModelKeys = std::vector<std::string>;
 
+/// Those of the provider, in their order.
+ModelKeys keys_of_provider(const ModelKeys& keys, std::string_view provider);
+
 /// Those of the keys that the patterns select. Without any that includes, all are there to exclude from.
 std::set<std::string> apply_model_patterns(const Patterns& patterns, const ModelKeys& keys);
 /// The levels that patterns give to keys; a later pattern counts before an earlier one.

@@ -65,6 +65,11 @@ TEST_F(RegistryTest, ListsWhatCanBeUsed) {
   EXPECT_FALSE(resolve_model_reference(paths, "local", "y"));
 }
 
+TEST(ModelPatterns, FindTheModelsOfAProvider) {
+  const ModelKeys all{"alpha/one", "alphabet/two", "alpha", "beta/alpha/three", "alpha/one"};
+  EXPECT_EQ(keys_of_provider(all, "alpha"), (ModelKeys{"alpha/one", "alpha/one"}));
+}
+
 TEST_F(RegistryTest, BeginsWithAModelThatOurAgentCanTalkTo) {
   write("models.json", R"({"providers": {
       "a": {"api": "bedrock-converse-stream", "models": [{"id": "m"}]},

@@ -48,6 +48,33 @@ bool is_related(const ModelDef& guide, std::string_view id) {
   return id.substr(0, common_beginning(guide.id, id)).find_first_of("-/.") != id.npos;
 }
 
+/// Where the catalogue reaches a provider's models that speak this one's protocol; empty when it knows none.
+std::string catalogue_address(const ModelDef& definition) {
+  std::string address;
+  for_each_model_of(builtin_model_catalog(), definition.provider, [&](auto other) {
+    const ModelDef& known = *other->second;
+    if (known.api == definition.api && (address.empty() || known.id == definition.id))
+      address = known.base_url;
+  });
+  return address;
+}
+
+/// Lists come from elsewhere, and what they put in braces is filled in from our environment: only variables
+/// that the catalogue itself uses may be, or any secret could be asked for.
+std::string without_foreign_variables(std::string_view url) {
+  const auto is_known = [](std::string_view variable) {
+    return std::ranges::any_of(builtin_model_catalog(),
+                               [&](const auto& model) { return model.second->base_url.contains(variable); });
+  };
+  std::string harmless;
+  for (size_t open; (open = url.find('{')) != std::string_view::npos;) {
+    const std::string_view variable = url.substr(open, url.find('}', open) + 1 - open);
+    harmless.append(url, 0, open).append(is_known(variable) ? "{" : "%7B");
+    url.remove_prefix(open + 1);
+  }
+  return harmless.append(url);
+}
+
 std::optional<ModelDef> read_entry(std::string_view provider, const Json& entry, bool has_own_address) {
   const auto id = string_member(entry, "id");
   if (!id) return std::nullopt;
@@ -58,10 +85,11 @@ std::optional<ModelDef> read_entry(std::string_view provider, const Json& entry,
   for (const auto& [key, value] : entry.get_object())
     if (!value.is_null()) facts[key] = value;
   auto definition = parse_model_def(provider, facts);
-  if (guide && definition->base_url.empty() && !has_own_address) {
-    definition->api = guide->api;
-    definition->base_url = guide->base_url;
-  }
+  if (guide && definition->base_url.empty() && !has_own_address) definition->api = guide->api;
+  // The provider may have moved since the list was stored, and the key must not go to where it was.
+  const std::string address = has_own_address ? "" : catalogue_address(*definition);
+  definition->base_url =
+      has_own_address || !address.empty() ? address : without_foreign_variables(definition->base_url);
   return definition;
 }
 
@@ -155,7 +183,7 @@ void apply_stored_lists(ModelMap& models, const JsonObject& lists, const JsonObj
     if (!entries || !entries->is_array()) continue;
     for_each_model_of(models, provider, [&](auto model) { models.erase(model); });
     const Json* own = provider_entries.if_contains(provider);
-    const bool has_own_address = own && string_member(*own, "baseUrl");
+    const bool has_own_address = own && !string_member(*own, "baseUrl").value_or("").empty();
     for (const Json& entry : entries->get_array())
       if (auto definition = read_entry(provider, entry, has_own_address))
         put_model(models, *std::move(definition));

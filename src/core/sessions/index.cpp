@@ -199,7 +199,7 @@ void SessionIndex::save() {
   if (!dirty) return;
   saved_ = now;
   std::erase_if(file.entries, [](const auto& entry) { return !entry.second; });
-  const auto written = write_file(index_path(paths_), write_json(to_json(file)));
+  const auto written = write_file(index_path(paths_), write_json(to_json(file)), secret_mode);
   if (written) return;
   log_warn("corvid_core::session_index", "could not save the session index",
            {{"error", written.error().message}});

@@ -215,7 +215,7 @@ Result<SessionUiState> SessionUiStore::apply(const Json& action) {
   if (*name == "add-projects" && state.project_order.empty()) return state;
   if (damaged) TRY(set_damaged_aside(read_state.error()));
   if (state.revision < UINT64_MAX) state.revision++;
-  TRY(write_file(session_state_json_path(paths_), write_json_pretty(to_json(state)) + "\n"));
+  TRY(write_file(session_state_json_path(paths_), write_json_pretty(to_json(state)) + "\n", secret_mode));
   return state;
 }
 

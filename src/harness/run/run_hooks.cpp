@@ -118,8 +118,10 @@ std::vector<SharedMessage> RunHooks::take_queued(QueueKind queue) {
 }
 
 void RunHooks::emit(const AgentEvent& event) {
+  const auto timed = settled_.time(SettlePhase::emit);
   if (!storage_error_)
     if (auto settled = settled_.settle(event); !settled) stop(std::move(settled).error());
+  const auto forwarding = settled_.time(SettlePhase::inner_emit);
   harness_.emit(event);
 }
 

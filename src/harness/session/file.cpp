@@ -125,7 +125,7 @@ std::string session_dir_name_for_cwd(const std::string& cwd) {
 
 Result<std::string> create_session_file(const std::string& sessions_dir, const NewSessionFile& session) {
   const std::string folder = join_path(sessions_dir, session_dir_name_for_cwd(session.cwd));
-  const auto made = create_folders(folder);
+  const auto made = create_folders(folder, secret_folder_mode);
   if (!made) return fail(made.error().kind, "create the session folder {}: {}", folder, made.error().message);
 
   const std::string timestamp = format_iso_time(session.created_ms);
@@ -140,7 +140,7 @@ Result<std::string> create_session_file(const std::string& sessions_dir, const N
                              .parent_session = session.parent_session.transform(to_utf8)};
   std::string content = write_json(to_json(header));
   content.append("\n").append(session.lines);
-  const auto written = write_file(path, content);
+  const auto written = write_file(path, content, secret_mode);
   if (!written) return fail_to_open(path, written.error());
   return path;
 }

@@ -58,7 +58,8 @@ TEST(SessionFile, AnAppendBeginsANewLineBehindOneThatWasCutOff) {
   EXPECT_THAT(ids_in(path), ElementsAre("a", MatchesRegex("[0-9a-f]{8}"), "c", "d"));
 
   const std::string name_id = ids_in(path)[1];
-  const Json name = find_session_entry(path, name_id).value().value();
+  const auto is_name = [&](const Json& entry) { return string_member(entry, "id") == name_id; };
+  const Json name = find_last_session_entry(path, is_name).value().value();
   EXPECT_THAT(write_json(name),
               MatchesRegex(R"(\{"type":"session_info","name":"two\\nlines","id":"........","parentId":"a",)"
                            R"("timestamp":"....-..-..T..:..:..\....Z"\})"));

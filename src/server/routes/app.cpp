@@ -6,7 +6,6 @@
 #include "http/client.h"
 #include "os/env_text.h"
 #include "server/routes/routes.h"
-#include "server/routes/text.h"
 
 namespace corvid::server {
 namespace {

@@ -1,5 +1,6 @@
 // Finding the folder to work in, and showing what is there on the desktop.
 #include <cstdlib>
+#include <filesystem>
 
 #include "base/text.h"
 #include "core/git/repository.h"
@@ -9,10 +10,16 @@
 #include "os/path.h"
 #include "os/process.h"
 #include "server/routes/routes.h"
-#include "server/routes/text.h"
 
 namespace corvid::server {
 namespace {
+
+/// A folder as a person types it, made absolute: "~/src", "src". What it names need not exist.
+std::string normalize_request_path(const std::string& path) {
+  std::error_code error;
+  const std::string current = std::filesystem::current_path(error);
+  return join_path(current, expand_tilde(path));
+}
 
 http::Response get_home(AppState&, http::Request&) {
   return json_response({{"home", to_utf8(home_dir().value_or(""))}});
@@ -36,7 +43,7 @@ JsonArray list_subfolders(const std::string& folder, bool with_hidden) {
   JsonArray folders;
   for (const FolderEntry& entry : entries) {
     if (entry.kind != FileKind::folder && entry.kind != FileKind::link) continue;
-    if (!with_hidden && is_hidden_directory_entry(entry.name)) continue;
+    if (!with_hidden && entry.name.starts_with('.')) continue;
     const std::string path = join_path(folder, entry.name);
     const auto info = file_info(path);
     if (entry.kind == FileKind::link && (!info || info->kind != FileKind::folder)) continue;

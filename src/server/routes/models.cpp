@@ -6,6 +6,7 @@
 #include "core/models/catalog_search.h"
 #include "core/models/credentials.h"
 #include "core/models/custom_providers.h"
+#include "core/models/model_map.h"
 #include "core/models/patterns.h"
 #include "core/models/provider_requests.h"
 #include "core/models/provider_usage.h"
@@ -16,7 +17,6 @@
 #include "http/query.h"
 #include "os/file.h"
 #include "server/routes/routes.h"
-#include "server/routes/text.h"
 
 namespace corvid::server {
 namespace {
@@ -67,10 +67,16 @@ Json texts(const Patterns& patterns) {
   return JsonArray(patterns.begin(), patterns.end());
 }
 
+ModelKeys keys_of(const ModelStore& store) {
+  ModelKeys keys;
+  for (const ModelListEntry& model : store.models) keys.push_back(model_key(model.provider, model.id));
+  return keys;
+}
+
 Json enabled_models_view(AppState& state) {
   const auto stores = state.model_lists.get(state.paths);
   const Patterns patterns = load_settings(state.paths).enabled_models;
-  const ModelKeys keys = format_model_refs(stores->all.models);
+  const ModelKeys keys = keys_of(stores->all);
   const auto selected = apply_model_patterns(patterns, keys);
   const auto levels = pattern_thinking_levels(patterns, keys);
   const JsonObject own_providers = load_provider_entries(state.paths);
@@ -162,7 +168,7 @@ Patterns drop_stale(const Patterns& patterns, const ModelKeys& keys, const Enabl
 Patterns switch_models(const Patterns& patterns, const ModelKeys& keys, const EnabledModelsBody& body) {
   auto selected = apply_model_patterns(patterns, keys);
   for (const std::string& key :
-       body.provider ? model_refs_of_provider(keys, *body.provider) : body.refs.value_or(ModelKeys()))
+       body.provider ? keys_of_provider(keys, *body.provider) : body.refs.value_or(ModelKeys()))
     if (!body.enabled.value_or(true))
       selected.erase(key);
     else if (std::ranges::count(keys, key))
@@ -180,7 +186,7 @@ Patterns follow_renames(const Patterns& patterns, const ModelKeys& keys, const E
     followed.push_back(std::move(text));
   }
   for (const std::string& provider : body.fully_enabled)
-    for (std::string& key : model_refs_of_provider(keys, renamed(body.renames, provider)))
+    for (std::string& key : keys_of_provider(keys, renamed(body.renames, provider)))
       if (!std::ranges::count(followed, key)) followed.push_back(std::move(key));
   return followed;
 }
@@ -198,7 +204,7 @@ http::Response put_enabled_models(AppState& state, http::Request& request) {
   const auto body = TRY_OR_ANSWER(http::read_body<EnabledModelsBody>(request));
   const auto edit = std::ranges::find(enabled_models_edits, body.op.value_or(""), &EnabledModelsEdit::op);
   if (edit == std::end(enabled_models_edits)) return json_error_response(400, "Invalid op");
-  const ModelKeys keys = format_model_refs(state.model_lists.get(state.paths)->all.models);
+  const ModelKeys keys = keys_of(state.model_lists.get(state.paths)->all);
   const auto changed = change_enabled_models(
       state.paths, [&](const Patterns& patterns) { return edit->apply(patterns, keys, body); });
   if (!changed) return internal_error_response(changed.error());

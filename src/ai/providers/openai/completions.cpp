@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <deque>
 
-#include "ai/json_parse.h"
 #include "ai/providers/json_members.h"
 #include "ai/providers/openai/call.h"
 #include "ai/providers/openai/completions_request.h"
@@ -57,7 +56,8 @@ class ChunkMapper {
     if (text_) reply_.end_block(*text_);
     if (thinking_) reply_.end_block(*thinking_);
     for (const Call& call : calls_) {
-      std::get<ToolCall>(reply_.message.content[call.index]).arguments = parse_partial_json(call.arguments);
+      std::get<ToolCall>(reply_.message.content[call.index]).arguments =
+          ToolArguments::finished(call.arguments);
       reply_.end_block(call.index);
     }
     if (!error_.empty()) return reply_.fail({error_});
