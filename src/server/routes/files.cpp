@@ -58,7 +58,7 @@ http::Response send_file(const http::Request& request, const std::string& path, 
   if (info->kind != FileKind::file) return json_error_response(400, "Not a file");
   auto file = open_file(path);
   if (!file) return internal_error_response(file.error());
-  http::Response whole = project_file_response(
+  http::Response whole = project_bytes_response(
       std::string(type),
       http::FileBody{.descriptor = std::make_shared<Descriptor>(std::move(file->descriptor)),
                      .length = file->size});
