@@ -3,6 +3,15 @@ import App from './App.svelte';
 import './design.css';
 import './base.css';
 
+// After an update the server has other names for what wasn't loaded yet. What is typed survives the reload.
+addEventListener('vite:preloadError', (event) => {
+  const last = Number(sessionStorage.getItem('corvid-reloaded'));
+  if (!navigator.onLine || Date.now() - last < 30_000) return;
+  sessionStorage.setItem('corvid-reloaded', String(Date.now()));
+  event.preventDefault();
+  location.reload();
+});
+
 const target = document.getElementById('app');
 if (!target) throw new Error('The page has no place for the console.');
 mount(App, { target });

@@ -368,11 +368,23 @@ std::optional<std::string> base64_decode(std::string_view text) {
   return bytes;
 }
 
-std::string sha256_hex(std::string_view bytes) {
+std::string base64url_encode(std::string_view bytes) {
+  std::string text = base64_encode(bytes);
+  text.resize(text.find_last_not_of('=') + 1);
+  std::ranges::replace(text, '+', '-');
+  std::ranges::replace(text, '/', '_');
+  return text;
+}
+
+std::string sha256(std::string_view bytes) {
   std::string digest(SHA256_DIGEST_LENGTH, '\0');
   SHA256(reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size(),
          reinterpret_cast<unsigned char*>(digest.data()));
-  return hex_encode_lower(digest);
+  return digest;
+}
+
+std::string sha256_hex(std::string_view bytes) {
+  return hex_encode_lower(sha256(bytes));
 }
 
 std::string sha1(std::string_view bytes) {

@@ -71,6 +71,11 @@ std::string base64_encode(std::string_view bytes);
 /// Strict: padding required, no white space, no stray bits.
 std::optional<std::string> base64_decode(std::string_view text);
 
+/// With "-" and "_" in place of "+" and "/", and without padding: fit for addresses.
+std::string base64url_encode(std::string_view bytes);
+
+/// The 32 bytes themselves.
+std::string sha256(std::string_view bytes);
 std::string sha256_hex(std::string_view bytes);
 /// The 20 bytes themselves. Not safe against forgery: only for protocols that ask for it.
 std::string sha1(std::string_view bytes);

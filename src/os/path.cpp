@@ -129,6 +129,10 @@ std::string absolute_path_of_name(const std::string& path) {
   return join_path(absolute_normalized_path(parent_path(path)), name);
 }
 
+std::string absolute_path(const std::string& path) {
+  return normalize_path_lexically(join_path(current_folder().value_or(""), path));
+}
+
 Result<std::string> canonical_path(const std::string& path) {
   const std::unique_ptr<char, decltype(&::free)> resolved(::realpath(system_path(path), nullptr), ::free);
   if (!resolved) return fail_system();
@@ -136,7 +140,13 @@ Result<std::string> canonical_path(const std::string& path) {
 }
 
 bool path_is_within(std::string_view path, std::string_view root) {
-  return path.starts_with(root) && (path.size() == root.size() || path[root.size()] == '/');
+  return path == root || path_below(path, root);
+}
+
+std::optional<std::string_view> path_below(std::string_view path, std::string_view folder) {
+  if (!skip_prefix(path, folder)) return std::nullopt;
+  if (!folder.ends_with('/') && !skip_prefix(path, "/")) return std::nullopt;
+  return path.empty() ? std::nullopt : std::optional(path);
 }
 
 bool same_path(const std::string& a, const std::string& b) {

@@ -8,6 +8,7 @@ import type {
   EnabledModels,
   EntryTime,
   FolderListing,
+  GitStatus,
   KeyProvider,
   Models,
   ModelsConfig,
@@ -150,6 +151,7 @@ export const api = {
     ),
   deleteSession: (id: string) => request<unknown>('DELETE', session(id)),
 
+  gitStatus: (cwd: string) => request<GitStatus>('GET', `/api/git/status?stats=1&cwd=${part(cwd)}`),
   skills: (cwd: string) =>
     request<{ skills: Skill[] }>('GET', `/api/skills?cwd=${part(cwd)}`).then((answer) => answer.skills),
 
@@ -158,6 +160,8 @@ export const api = {
   enabledModels: () => request<EnabledModels>('GET', '/api/models/enabled'),
   enableModels: (refs: string[], enabled: boolean) =>
     request<EnabledModels>('PUT', '/api/models/enabled', { op: 'models', refs, enabled }),
+  enableProvider: (provider: string) =>
+    request<EnabledModels>('PUT', '/api/models/enabled', { op: 'resync', fullyEnabled: [provider] }),
   setDefaultModel: (provider: string, modelId: string) =>
     request<unknown>('PUT', '/api/models/default', { provider, modelId }),
   modelsConfig: () => request<ModelsConfig>('GET', '/api/models-config'),

@@ -177,6 +177,32 @@ export interface SearchHit {
   after: string;
 }
 
+export interface GitFile {
+  filePath: string;
+  status: 'untracked' | 'conflict' | 'deleted' | 'renamed' | 'added' | 'modified';
+  /** One letter for it. */
+  code: string;
+  indexStatus: string;
+  worktreeStatus: string;
+  originalPath?: string;
+  kind: 'file' | 'directory';
+}
+
+export interface GitStatus {
+  isGitRepository: boolean;
+  repositoryRoot: string | null;
+  branch: string | null;
+  upstream: string | null;
+  ahead: number;
+  behind: number;
+  files: GitFile[];
+  filesTruncated: boolean;
+  untrackedTruncated: boolean;
+  /** Of all files that git knows: new ones don't count. */
+  additions: number;
+  deletions: number;
+}
+
 /** Milliseconds since 1970, where set. */
 export interface SessionMarks {
   pinnedAt?: number;

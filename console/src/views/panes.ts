@@ -3,6 +3,7 @@ import type { Component } from 'svelte';
 import type { IconName } from '../parts/Icon.svelte';
 import type { Folder } from '../stores/folder.svelte';
 import type { Text, TextKey } from '../texts';
+import Sums from './changes/Sums.svelte';
 
 export interface PaneView {
   id: string;
@@ -24,6 +25,7 @@ export const paneViews: readonly PaneView[] = [
     key: 'Alt+C',
     place: 'pane',
     load: () => import('./changes/Changes.svelte'),
+    sums: Sums,
   },
   {
     id: 'files',

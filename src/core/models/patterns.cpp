@@ -63,10 +63,14 @@ Patterns stale_patterns(const Patterns& patterns, const ModelKeys& keys) {
 }
 
 Patterns render_enabled_models(const std::set<std::string>& selected, const ModelKeys& keys,
-                               const std::map<std::string, ThinkingLevel>& levels) {
-  if (selected.size() == keys.size()) return {};
-  if (selected.empty()) return {"!*"};  // an empty list would mean all
-  Patterns patterns;
+                               const Patterns& before) {
+  Patterns patterns = stale_patterns(before, keys);
+  std::erase(patterns, "!*");  // of a time when there were no models
+  if (patterns.empty() && selected.size() == keys.size()) return {};
+  const bool includes =
+      std::ranges::any_of(patterns, [](const std::string& text) { return !ModelPattern(text).excludes(); });
+  if (selected.empty() && !includes) patterns.emplace_back("!*");  // without any that includes, all are on
+  const auto levels = pattern_thinking_levels(before, keys);
   for (const std::string& key : selected) {
     const auto level = levels.find(key);
     patterns.push_back(level == levels.end() ? key : fmt::format("{}:{}", key, enum_text(level->second)));

@@ -2,6 +2,7 @@
 
 #include "base/json_scratch.h"
 #include "base/text.h"
+#include "core/sessions/context_edits.h"
 #include "core/sessions/info.h"
 #include "harness/session/entry_json.h"
 #include "harness/session/reader.h"
@@ -142,13 +143,18 @@ SessionReference fit_lines(std::vector<Line> lines, const ReferenceLimits& limit
 
 Result<SessionReference> build_session_reference(const std::string& path, const ReferenceLimits& limits) {
   SessionSummary summary;
-  const std::string branch =
-      TRY(read_branch_lines(path, {}, [&](const Json& entry) { add_to_summary(entry, summary); }));
+  ContextEdits edits;
+  const std::string branch = TRY(read_branch_lines(path, {}, [&](const Json& entry) {
+    add_to_summary(entry, summary);
+    edits.collect(entry);
+  }));
   std::vector<Line> lines;
   JsonScratch scratch(max_line_depth);
   for (const std::string_view text : split(branch, '\n')) {
-    const auto entry = scratch.parse(text);
-    if (auto line = entry ? make_line(**entry, limits.characters) : std::nullopt)
+    const auto stored = scratch.parse(text);
+    Json edited;
+    const Json* entry = stored ? edits.find(**stored, edited) : nullptr;
+    if (auto line = entry ? make_line(*entry, limits.characters) : std::nullopt)
       lines.push_back(*std::move(line));
   }
   SessionReference reference = fit_lines(std::move(lines), limits);

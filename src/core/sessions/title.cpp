@@ -4,6 +4,7 @@
 
 #include "base/pattern.h"
 #include "base/text.h"
+#include "core/sessions/context_edits.h"
 #include "harness/session/entry_json.h"
 
 namespace corvid {
@@ -150,10 +151,15 @@ std::string truncate_with_ellipsis(std::string_view text, size_t count) {
 
 std::string build_title_transcript(std::span<const Json> entries) {
   const Json* last_answer = last_answer_with_text(entries);
+  ContextEdits edits;
+  for (const Json& entry : entries) edits.collect(entry);
   std::vector<std::string> lines;
-  for (const Json& entry : entries)
-    if (std::string line = transcript_line(entry, last_answer); !line.empty())
+  for (const Json& stored : entries) {
+    Json edited;
+    const Json* entry = edits.find(stored, edited);
+    if (std::string line = entry ? transcript_line(*entry, last_answer) : ""; !line.empty())
       lines.push_back(std::move(line));
+  }
   std::string transcript = join(lines, "\n\n");
   if (lines.size() < 2 || count_chars(transcript) <= 6000) return transcript;
   return join(leave_out_middle(std::move(lines)), "\n\n");

@@ -114,20 +114,31 @@ Result<std::string> read_branch_lines(const std::string& path, const std::option
     std::optional<std::string> parent_id;
   };
   std::unordered_map<std::string, Place> places;
-  std::optional<std::string> id;  // of the last entry
+  std::optional<std::string> id;  // of the last entry that has one
+  std::optional<Place> nameless;  // the last entry, if it has none but follows another
   auto reader = TRY(SessionReader::open(path));
   while (const Json* entry = TRY(reader.next())) {
     const auto text_of = [&](std::string_view key) {
       return string_member(*entry, key).transform([](std::string_view text) { return std::string(text); });
     };
     if (on_entry) on_entry(*entry);
-    id = text_of("id");
-    if (id) places.insert_or_assign(*id, Place{reader.offset(), reader.line().size(), text_of("parentId")});
+    Place place{reader.offset(), reader.line().size(), text_of("parentId")};
+    if (auto own_id = text_of("id")) {
+      nameless.reset();
+      id = *own_id;
+      places.insert_or_assign(*std::move(own_id), std::move(place));
+    } else if (place.parent_id) {
+      nameless = std::move(place);
+    }
   }
 
-  if (leaf_id && places.contains(*leaf_id)) id = leaf_id;
-
   std::vector<Place> branch;
+  if (leaf_id && places.contains(*leaf_id)) {
+    id = leaf_id;
+  } else if (nameless) {
+    id = nameless->parent_id;
+    branch.push_back(*std::move(nameless));
+  }
   // Each entry is taken once, so that parents in a circle come to an end.
   while (id) {
     const auto found = places.extract(*id);

@@ -173,7 +173,7 @@ Patterns switch_models(const Patterns& patterns, const ModelKeys& keys, const En
       selected.erase(key);
     else if (std::ranges::count(keys, key))
       selected.insert(key);
-  return render_enabled_models(selected, keys, pattern_thinking_levels(patterns, keys));
+  return render_enabled_models(selected, keys, patterns);
 }
 
 Patterns follow_renames(const Patterns& patterns, const ModelKeys& keys, const EnabledModelsBody& body) {
@@ -226,7 +226,7 @@ struct Refreshed {
 
 Result<Refreshed> refresh_from_provider(AppState& state, const std::string& provider,
                                         const CancelToken& cancel) {
-  const auto connection = provider_connection(state.paths, provider);
+  const auto connection = provider_connection(state.paths, provider, cancel);
   if (!connection) return fail("no credential or model endpoint for this provider");
   const auto models = TRY(fetch_provider_models(*connection, cancel));
   const auto changed = store_discovered_models(state.paths, provider, *connection, models);
@@ -340,11 +340,11 @@ constexpr Field trial_body_fields[]{
 };
 constexpr FieldList TrialBody::fields = trial_body_fields;
 
-ProviderConnection trial_connection(const Json& provider) {
+ProviderConnection trial_connection(const Json& provider, const CancelToken& cancel) {
   const auto key = string_member(provider, "apiKey");
   return {.api = std::string(string_member(provider, "api").value_or(model_api::openai_completions)),
           .base_url = resolve_base_url(string_member(provider, "baseUrl").value_or("")),
-          .key = key ? resolve_api_key_value(*key) : std::nullopt};
+          .key = key ? resolve_api_key_value(*key, cancel) : std::nullopt};
 }
 
 http::Response discover_provider_models(AppState&, http::Request& request) {
@@ -352,7 +352,7 @@ http::Response discover_provider_models(AppState&, http::Request& request) {
   if (!body.provider_name) return json_error_response(400, "providerName is required");
   if (string_member(body.provider, "baseUrl").value_or("").empty())
     return json_error_response(400, "Base URL is required");
-  auto listing = fetch_model_listing(trial_connection(body.provider), request.gone);
+  auto listing = fetch_model_listing(trial_connection(body.provider, request.gone), request.gone);
   if (!listing) return json_error_response(502, listing.error().message);
   return json_response({{"listing", std::move(listing->answer)}, {"endpoint", listing->endpoint}});
 }
@@ -365,7 +365,7 @@ http::Response test_provider_connection(AppState&, http::Request& request) {
   if (string_member(body.provider, "baseUrl").value_or("").empty())
     return json_error_response(400, "Base URL is required");
   const auto refuse = [](std::string_view error) { return json_response({{"ok", false}, {"error", error}}); };
-  const ProviderConnection connection = trial_connection(body.provider);
+  const ProviderConnection connection = trial_connection(body.provider, request.gone);
   if (!connection.key) return refuse(fmt::format("No API key found for \"{}\"", *body.provider_name));
   const auto test = test_model(connection, *model, request.gone);
   return test ? json_response(*test) : refuse(test.error().message);
@@ -379,11 +379,12 @@ constexpr Field provider_usage_body_fields[]{field<&ProviderUsageBody::provider_
 constexpr FieldList ProviderUsageBody::fields = provider_usage_body_fields;
 
 // The key that was saved for the provider, and no other.
-std::optional<std::string> saved_key(const AgentPaths& paths, std::string_view provider) {
+std::optional<std::string> saved_key(const AgentPaths& paths, std::string_view provider,
+                                     const CancelToken& cancel) {
   const JsonObject credentials = load_credentials(paths);
   const Json* credential = credentials.if_contains(provider);
   const auto text = credential ? string_member(*credential, "key") : std::nullopt;
-  return text ? resolve_api_key_value(*text) : std::nullopt;
+  return text ? resolve_api_key_value(*text, cancel) : std::nullopt;
 }
 
 http::Response query_provider_usage(AppState& state, http::Request& request) {
@@ -393,7 +394,7 @@ http::Response query_provider_usage(AppState& state, http::Request& request) {
   const auto answer = [&](std::string_view status, std::string_view key, Json value) {
     return json_response({{"providerId", *body.provider_id}, {"status", status}, {key, std::move(value)}});
   };
-  const auto key = saved_key(state.paths, *body.provider_id);
+  const auto key = saved_key(state.paths, *body.provider_id, request.gone);
   if (!key || key->empty())
     return answer("auth-unavailable", "message", "Connect this provider before querying usage.");
   const auto report = fetch_provider_usage(state.paths, *body.provider_id, *key, request.gone);

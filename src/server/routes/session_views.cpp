@@ -7,7 +7,6 @@
 #include "http/body.h"
 #include "http/query.h"
 #include "server/agent_commands.h"
-#include "server/live_sessions.h"
 #include "server/routes/sessions.h"
 #include "server/session_list.h"
 
@@ -224,9 +223,11 @@ http::Response get_session_detail(AppState& state, http::Request& request) {
 
 http::Response get_stored_session_state(AppState& state, http::Request& request) {
   const std::string& id = request.parameters[0];
-  const AgentBackendKind kind = session_backend_kind(state, id);
-  if (auto now = live_session_state(state, id, SystemPrompt::shown))
-    return json_response({{"running", true}, {"backend", enum_text(kind)}, {"state", *std::move(now)}});
+  const AgentBackendKind kind = state.sessions->backend_kind(id);
+  if (const auto worker = state.sessions->find(id))
+    return json_response({{"running", true},
+                          {"backend", enum_text(kind)},
+                          {"state", worker_state(*worker, SystemPrompt::shown)}});
   TRY_OR_ANSWER(requested_session(state, request));
   return json_response({{"running", false}, {"backend", enum_text(kind)}});
 }
