@@ -5,9 +5,14 @@ import type {
   Backend,
   ConnectionTest,
   CustomProvider,
+  EditableText,
   EnabledModels,
   EntryTime,
   FolderListing,
+  GitCommit,
+  GitCommitDetails,
+  GitDiff,
+  GitFile,
   GitStatus,
   KeyProvider,
   Models,
@@ -87,6 +92,7 @@ export type ForkOptions = { entryId?: string } | { cwd: string };
 
 const part = encodeURIComponent;
 const agent = (id: string) => `/api/agent/${part(id)}`;
+const file = (path: string) => '/api/files' + path.split('/').map(part).join('/');
 const session = (id: string) => `/api/sessions/${part(id)}`;
 
 export const api = {
@@ -152,6 +158,40 @@ export const api = {
   deleteSession: (id: string) => request<unknown>('DELETE', session(id)),
 
   gitStatus: (cwd: string) => request<GitStatus>('GET', `/api/git/status?stats=1&cwd=${part(cwd)}`),
+  gitDiff: (cwd: string, path: string, { oldPath, ignoresBlanks }: { oldPath?: string; ignoresBlanks?: boolean } = {}) =>
+    request<GitDiff>(
+      'GET',
+      `/api/git/diff?cwd=${part(cwd)}&path=${part(path)}` +
+        (oldPath ? `&oldPath=${part(oldPath)}` : '') +
+        (ignoresBlanks ? '&whitespace=ignore' : ''),
+    ),
+  untracked: (cwd: string, path: string) =>
+    request<{ files: GitFile[] }>('GET', `/api/git/untracked?cwd=${part(cwd)}&path=${part(path)}`).then(
+      (answer) => answer.files,
+    ),
+  gitHistory: (cwd: string, limit: number, skip: number) =>
+    request<{ commits: GitCommit[] }>('GET', `/api/git/history?cwd=${part(cwd)}&limit=${limit}&skip=${skip}`).then(
+      (answer) => answer.commits,
+    ),
+  gitCommit: (cwd: string, sha: string) =>
+    request<GitCommitDetails>('GET', `/api/git/commit?cwd=${part(cwd)}&sha=${sha}`),
+  commitDiff: (cwd: string, sha: string, path: string, oldPath?: string | null, ignoresBlanks = false) =>
+    request<{ patch: string }>(
+      'GET',
+      `/api/git/commit-diff?cwd=${part(cwd)}&sha=${sha}&path=${part(path)}` +
+        (oldPath ? `&oldPath=${part(oldPath)}` : '') +
+        (ignoresBlanks ? '&whitespace=ignore' : ''),
+    ).then((answer) => answer.patch),
+  /** An address of a picture, as it was in a version of the repository. */
+  oldPicture: (cwd: string, rev: string, path: string) =>
+    `/api/git/commit-blob?cwd=${part(cwd)}&rev=${rev}&path=${part(path)}`,
+
+  editableText: (path: string) => request<EditableText>('GET', `${file(path)}?type=edit`),
+  saveText: (path: string, text: string, base: string) =>
+    request<unknown>('POST', `${file(path)}?type=write`, { text, base }),
+  /** An address of what the file holds. */
+  fileBytes: (path: string) => `${file(path)}?type=read`,
+
   skills: (cwd: string) =>
     request<{ skills: Skill[] }>('GET', `/api/skills?cwd=${part(cwd)}`).then((answer) => answer.skills),
 

@@ -203,6 +203,51 @@ export interface GitStatus {
   deletions: number;
 }
 
+export interface GitDiff {
+  kind: 'text' | 'binary' | 'no_changes' | 'too_large' | 'unsupported' | 'directory';
+  patch?: string;
+  additions: number;
+  deletions: number;
+  /** The patch isn't whole. */
+  truncated: boolean;
+}
+
+export interface GitCommit {
+  sha: string;
+  shortSha: string;
+  author: string;
+  date: string;
+  subject: string;
+  refs: string[];
+}
+
+export interface GitCommitFile {
+  path: string;
+  oldPath: string | null;
+  status: 'added' | 'deleted' | 'renamed' | 'copied' | 'modified';
+  additions: number;
+  deletions: number;
+  binary: boolean;
+}
+
+export interface GitCommitDetails extends GitCommit {
+  body: string;
+  files: GitCommitFile[];
+}
+
+/** A file's text with the line ends of editors. */
+export interface EditableText {
+  editable: boolean;
+  /** Why it isn't. */
+  reason?: 'symlink' | 'access' | 'size' | 'encoding' | 'binary';
+  text?: string;
+  /** Tells versions apart. */
+  sha256?: string;
+  mixedLineEndings?: boolean;
+  /** It belongs to no open project. */
+  external: boolean;
+}
+
 /** Milliseconds since 1970, where set. */
 export interface SessionMarks {
   pinnedAt?: number;
