@@ -8,6 +8,7 @@ import type {
   EditableText,
   EnabledModels,
   EntryTime,
+  FileEntry,
   FolderListing,
   GitCommit,
   GitCommitDetails,
@@ -59,9 +60,10 @@ export function plain(text: string): string {
 }
 
 async function request<T>(method: string, path: string, body?: unknown): Promise<T> {
+  const json = { headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) };
   const response = await fetch(path, {
     method,
-    ...(body === undefined ? {} : { headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }),
+    ...(body === undefined ? {} : body instanceof FormData ? { body } : json),
   }).catch(() => {
     reach.isLost = true;
     throw new Error(t('unreachable'));
@@ -189,6 +191,47 @@ export const api = {
   editableText: (path: string) => request<EditableText>('GET', `${file(path)}?type=edit`),
   saveText: (path: string, text: string, base: string) =>
     request<unknown>('POST', `${file(path)}?type=write`, { text, base }),
+  /** With the id of one that there is, it is that one. */
+  openTerminal: (id: string, cwd: string) => request<unknown>('POST', '/api/terminal', { id, cwd }),
+  hasTerminal: (id: string) =>
+    request<unknown>('GET', `/api/terminal/${id}`).then(
+      () => true,
+      (error: unknown) => {
+        if (error instanceof ApiError && error.status === 404) return false;
+        throw error;
+      },
+    ),
+  closeTerminal: (id: string) => request<unknown>('DELETE', `/api/terminal/${id}`),
+
+  listFolder: (path: string) =>
+    request<{ entries: FileEntry[] }>('GET', `${file(path)}?type=list`).then((answer) => answer.entries),
+  makeFolder: (path: string, name: string) => request<unknown>('POST', `${file(path)}?type=mkdir`, { name }),
+  renameFile: (path: string, name: string) => request<unknown>('POST', `${file(path)}?type=rename`, { name }),
+  moveFile: (path: string, destination: string) =>
+    request<unknown>('POST', `${file(path)}?type=move`, { destination }),
+  deleteFile: (path: string) => request<unknown>('DELETE', file(path)),
+  /** Lets a link of the project lead out of it. */
+  allowLink: (path: string) => request<unknown>('POST', `${file(path)}?type=allow-link`, { target: path }),
+  checkUpload: (folder: string, uploads: readonly { path: string }[]) =>
+    request<{ conflicts: string[] }>('POST', `${file(folder)}?type=upload-check`, {
+      paths: uploads.map(({ path }) => path),
+    }),
+  /** Returns what went wrong. */
+  upload: (folder: string, uploads: readonly { path: string; file: File }[], conflict: 'replace' | 'skip') => {
+    const form = new FormData();
+    for (const { path, file } of uploads) {
+      form.append('paths', path);
+      form.append('files', file);
+    }
+    return request<{ errors: { name: string; error: string }[] }>(
+      'POST',
+      `${file(folder)}?type=upload&conflict=${conflict}`,
+      form,
+    ).then(({ errors }) => errors.map(({ name, error }) => `${name}: ${error}`));
+  },
+  download: (path: string) => `${file(path)}?type=download`,
+  /** An address of a document as a page. */
+  documentPage: (path: string) => `${file(path)}?type=preview`,
   /** An address of what the file holds. */
   fileBytes: (path: string) => `${file(path)}?type=read`,
 

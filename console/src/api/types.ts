@@ -235,6 +235,11 @@ export interface GitCommitDetails extends GitCommit {
   files: GitCommitFile[];
 }
 
+export interface FileEntry {
+  name: string;
+  isDir: boolean;
+}
+
 /** A file's text with the line ends of editors. */
 export interface EditableText {
   editable: boolean;

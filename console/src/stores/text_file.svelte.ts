@@ -1,5 +1,6 @@
 // A file that someone reads or changes: what the disk has, and what they have made of it, which survives a reload.
 import { api, ApiError, words } from '../api/client';
+import { stream } from '../api/stream';
 import type { EditableText } from '../api/types';
 import type { Folder } from './folder.svelte';
 import { keep } from './preferences.svelte';
@@ -15,6 +16,10 @@ export class TextFile {
   disk = $state.raw<EditableText | null>(null);
   /** Null when nothing is unsaved. */
   unsaved = $state.raw<Unsaved | null>(null);
+  /** Rises when the disk has another one. */
+  version = $state(0);
+  private watchers = 0;
+  private leave = () => {};
   error = $state('');
   isSaving = $state(false);
 
@@ -46,6 +51,20 @@ export class TextFile {
     } catch (error) {
       this.error = words(error);
     }
+  }
+
+  /** Called while somebody looks at it. Returns the end of that. */
+  watch(): () => void {
+    if (this.watchers++ === 0) {
+      const read = () => {
+        this.version++;
+        if (this.disk) void this.read();
+      };
+      this.leave = stream.subscribe(`file:${this.path}`, { event: read, resync: read, refused() {} }, 'version');
+    }
+    return () => {
+      if (--this.watchers === 0) this.leave();
+    };
   }
 
   change(text: string): void {
