@@ -1,10 +1,13 @@
 // Runs the measurements that are named, or all, and prints each figure with its peer's.
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <ranges>
 
+#include "base/text.h"
 #include "bench/measurement.h"
+#include "os/file.h"
 #include "os/path.h"
 #include "os/process.h"
 
@@ -66,6 +69,13 @@ double median(int runs, const std::function<double()>& measure) {
 
 double Stopwatch::milliseconds() const {
   return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start_).count();
+}
+
+double processor_time(int process) {
+  const std::string status = read_file(fmt::format("/proc/{}/stat", process)).value();
+  const auto fields = split(std::string_view(status).substr(status.rfind(')') + 2), ' ');
+  const auto ticks = parse_unsigned(fields[11]).value() + parse_unsigned(fields[12]).value();
+  return 1000.0 * static_cast<double>(ticks) / static_cast<double>(sysconf(_SC_CLK_TCK));
 }
 
 std::string output_of(const std::string& program, const std::vector<std::string>& arguments) {

@@ -48,6 +48,9 @@ class Stopwatch {
   const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
 };
 
+/// What a process has used so far, in milliseconds.
+double processor_time(int process);
+
 /// What a program prints. Throws when it fails.
 std::string output_of(const std::string& program, const std::vector<std::string>& arguments = {});
 

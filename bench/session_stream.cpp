@@ -1,7 +1,4 @@
 // What a long reply costs on its whole road: from the model through a session to a page.
-#include <unistd.h>
-
-#include "base/text.h"
 #include "bench/scripted_model.h"
 #include "os/file.h"
 #include "os/temporary_folder.h"
@@ -51,12 +48,7 @@ class Road {
   }
 
  private:
-  double spent() const {
-    const std::string status = read_file(fmt::format("/proc/{}/stat", program_->id())).value();
-    const auto fields = split(std::string_view(status).substr(status.rfind(')') + 2), ' ');
-    const auto ticks = parse_unsigned(fields[11]).value() + parse_unsigned(fields[12]).value();
-    return 1000.0 * static_cast<double>(ticks) / static_cast<double>(sysconf(_SC_CLK_TCK));
-  }
+  double spent() const { return processor_time(program_->id()); }
 
   const TemporaryFolder folder_;
   const ScriptedModel model_;

@@ -87,23 +87,82 @@ const Registration start({
     .measure = measure_start,
 });
 
-Figures measure_showing() {
-  const Sessions sessions;
+/// A conversation of 100 MB.
+class LongSession : public Sessions {
+ public:
   const std::string lines = conversation(100 << 20);
-  const std::string path =
-      create_session_file(sessions.folder(), {.cwd = "/w", .id = "long", .lines = lines}).value();
-  const test::Program program(sessions.options());
-  return {.ours = median(7, [&] { return time_request(program, "/api/sessions/long"); }),
-          .peer = median(7, [&] { return parse_lines(lines); })};
+  const std::string path = create_session_file(folder(), {.cwd = "/w", .id = "long", .lines = lines}).value();
+};
+
+Figures measure_showing() {
+  const LongSession session;
+  const auto show_first = [&] {
+    const test::Program program(session.options());
+    return time_request(program, "/api/sessions/long");
+  };
+  return {.ours = median(7, show_first), .peer = median(7, [&] { return parse_lines(session.lines); })};
 }
 
 const Registration showing({
     .name = "show-session",
-    .work = "the end of a conversation of 100 MB for the console",
+    .work = "the end of a conversation of 100 MB for the console, at the first look",
     .unit = "ms",
     .peer = "the JSON library alone parsing its lines",
-    .aim = {Aim::Kind::at_most_times_peer, 1.5},
+    .aim = {Aim::Kind::at_most_times_peer, 1.1},
     .measure = measure_showing,
+});
+
+Figures measure_paging() {
+  const LongSession session;
+  const test::Program program(session.options());
+  std::string page = "/api/sessions/long";
+  const auto turn_page = [&] {
+    const Stopwatch watch;
+    const Json answer = parse_json(program.get(page).body).value();
+    const double time = watch.milliseconds();
+    const auto oldest = string_member(answer.at("context"), "oldestEntryId").value();
+    page = fmt::format("/api/sessions/long/context?before={}", oldest);
+    return time;
+  };
+  turn_page();
+  return {.ours = median(21, turn_page)};
+}
+
+const Registration paging({
+    .name = "page-session",
+    .work = "one page further up in a conversation of 100 MB",
+    .unit = "ms",
+    .peer = "",
+    .aim = {Aim::Kind::at_most, 5},
+    .measure = measure_paging,
+});
+
+Figures measure_growing() {
+  const LongSession session;
+  const std::string small = create_session_file(session.folder(), {.cwd = "/w", .id = "short"}).value();
+  const test::Program program(session.options());
+  const std::string line = R"({"type":"message","message":{"role":"user","content":"go on"}})"
+                           "\n";
+  std::string more;
+  for (int i = 0; i < 1'000; i++) more += line;
+  const auto look_again = [&](const std::string& file, const std::string& page) {
+    time_request(program, page);
+    return median(11, [&] {
+      append_session_lines(file, more).value();
+      return time_request(program, page);
+    });
+  };
+  return {.ours = look_again(session.path, "/api/sessions/long/context?tail=1"),
+          .peer = look_again(small, "/api/sessions/short/context?tail=1")};
+}
+
+const Registration growing({
+    .name = "grown-session",
+    .work = "a look at a conversation of 100 MB that has got 1,000 lines more",
+    .unit = "ms",
+    .peer = "at a short one",
+    .aim = {Aim::Kind::at_most_times_peer, 2},
+    .measure = measure_growing,
 });
 
 Figures measure_search() {

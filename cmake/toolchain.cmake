@@ -19,10 +19,20 @@ if(CMAKE_CXX_FLAGS MATCHES "-O2") # there it also sees short strings copied beyo
   add_compile_options(-Wno-array-bounds -Wno-restrict -Wno-stringop-overflow -Wno-stringop-overread)
 endif()
 
-set(CORVID_SANITIZER "" CACHE STRING "address (with undefined behaviour), thread, or nothing")
-if(CORVID_SANITIZER STREQUAL "address")
+if(NOT CMAKE_SYSTEM_PROCESSOR MATCHES "x86|AMD64")
+  add_compile_options(-fsigned-char) # as it is there: the bytes of a text have the same sign everywhere
+endif()
+
+set(CORVID_SANITIZER "" CACHE STRING "address (with undefined behaviour), fuzz (the same, telling new code), thread, or nothing")
+if(CORVID_SANITIZER MATCHES "address|fuzz")
   add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
   add_link_options(-fsanitize=address,undefined)
+  if(CORVID_SANITIZER STREQUAL "fuzz")
+    add_library(coverage STATIC ${PROJECT_SOURCE_DIR}/tests/readers/coverage.c)
+    set_target_properties(coverage PROPERTIES POSITION_INDEPENDENT_CODE ON)
+    add_compile_options(-fsanitize-coverage=trace-pc)
+    link_libraries(coverage)
+  endif()
 elseif(CORVID_SANITIZER STREQUAL "thread")
   add_compile_options(-fsanitize=thread -Wno-tsan)
   add_link_options(-fsanitize=thread)

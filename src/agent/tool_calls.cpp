@@ -15,6 +15,10 @@
 namespace corvid {
 namespace {
 
+// A tool may wait for something that can't be cancelled, such as a dead network folder. With what comes after
+// it, a stop takes two seconds at most.
+constexpr std::chrono::milliseconds stop_patience{1800};
+
 struct Outcome {
   AgentToolResult result;
   bool is_error = false;
@@ -74,7 +78,11 @@ class ToolCallBatch {
 
   // Waits for the calls that run, then adds the results that are new to the conversation.
   void finish() {
-    while (running_ > 0) handle(*reports_->pop());
+    while (running_ > 0)
+      if (auto report = next_report())
+        handle(*std::move(report));
+      else
+        leave_behind();
     for (; announced_ < slots_.size(); ++announced_) announce(slots_[announced_]);
   }
 
@@ -99,6 +107,11 @@ class ToolCallBatch {
     const ToolCall& call = slots_[slot].call;
     const SharedTool* tool = find_tool(tools_, call.name);
     if (!tool) return failure(fmt::format("Tool {} not found", call.name));
+    if (!call.arguments.whole())
+      return failure(
+          fmt::format("Tool call {} was not executed: its arguments break off or aren't valid JSON. "
+                      "Re-issue the tool call with complete arguments.",
+                      call.name));
     auto arguments = (*tool)->prepare_arguments(call.arguments);
     if (!arguments) return failure(arguments.error().text());
     auto checked = validate_tool_arguments((*tool)->definition(), *arguments);
@@ -127,12 +140,32 @@ class ToolCallBatch {
                                       tool.name(), call_id, !result, timer.elapsed_ns()));
       return result ? Outcome{*std::move(result)} : failure(result.error().text());
     } catch (const std::exception& exception) {
-      log_error("corvid::agent", "a tool call ended by an exception",
+      log_error("corvid_agent::tool_calls", "a tool call ended by an exception",
                 {{"tool", tool.name()}, {"error", exception.what()}});
     } catch (...) {
-      log_error("corvid::agent", "a tool call ended by an unknown exception", {{"tool", tool.name()}});
+      log_error("corvid_agent::tool_calls", "a tool call ended by an unknown exception",
+                {{"tool", tool.name()}});
     }
     return failure("tool task panicked");
+  }
+
+  // Nothing when the run was stopped and the tools don't end.
+  std::optional<Report> next_report() {
+    if (auto report = reports_->pop(cancel_)) return report;
+    const auto now = std::chrono::steady_clock::now();
+    if (!give_up_at_) give_up_at_ = now + stop_patience;
+    return reports_->pop_for(std::max(*give_up_at_ - now, std::chrono::nanoseconds(0)));
+  }
+
+  void leave_behind() {
+    for (Slot& slot : slots_) {
+      if (slot.outcome) continue;
+      log_warn("corvid_agent::tool_calls", "left a tool call behind that can't be stopped",
+               {{"tool", slot.call.name}});
+      end(slot, failure("Operation aborted, but the tool can't be stopped and may still be at work"));
+    }
+    running_ = 0;
+    tasks_.leave_behind();
   }
 
   void handle(Report report) {
@@ -174,6 +207,7 @@ class ToolCallBatch {
   std::vector<Slot> slots_;
   size_t running_ = 0;
   size_t announced_ = 0;
+  std::optional<std::chrono::steady_clock::time_point> give_up_at_;
   std::vector<SharedMessage> messages_;
   const std::shared_ptr<Queue<Report>> reports_ = std::make_shared<Queue<Report>>();
   TaskGroup tasks_;

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/queue.h"
+#include "base/task.h"
 
 namespace corvid {
 namespace {
@@ -137,11 +138,17 @@ TEST(ToolCalls, WhateverGoesWrongIsTheCallsOwnAnswer) {
   bad_arguments.arguments = ToolArguments(Json(3));
   ToolCall unfit_arguments = call("fails");
   unfit_arguments.arguments = ToolArguments(JsonObject{{"count", "many"}});
+  ToolCall cut_arguments = call("fails");
+  cut_arguments.arguments = ToolArguments::finished(R"({"count": 1)");
   const std::vector<std::pair<ToolCall, std::string>> cases{
       {{.id = "  ", .name = "read"},
        "Tool call for read was rejected: provider returned an empty tool-call id"},
       {{.id = "1"}, "Tool call was rejected: provider returned an empty tool name"},
       {call("other"), "Tool other not found"},
+      {cut_arguments,
+       "Tool call fails was not executed: its arguments break off or aren't valid JSON. Re-issue the tool "
+       "call "
+       "with complete arguments."},
       {bad_arguments, "validation error: not an object"},
       {unfit_arguments,
        "schema error: Validation failed for tool \"fails\":\n  - count: \"many\" is not of type "
@@ -160,6 +167,21 @@ TEST(ToolCalls, WhateverGoesWrongIsTheCallsOwnAnswer) {
     EXPECT_EQ(message.tool_call_id, cases[i].first.id);
     EXPECT_TRUE(message.is_error);
   }
+}
+
+TEST(ToolCalls, StoppingLeavesBehindWhatDoesNotEnd) {
+  const CancelToken cancel;
+  const OneShot<bool> released;
+  const std::vector<SharedTool> tools{tool("hangs", [=](const CancelToken&, const ToolUpdateSink&) {
+    cancel.cancel();
+    released.wait();
+    return say("too late");
+  })};
+  const auto results = execute_tool_calls({call("hangs")}, tools, cancel, [](const AgentEvent&) {});
+  EXPECT_THAT(join_text_parts(std::get<ToolResultMessage>(*results.messages.at(0)).content, ""),
+              testing::HasSubstr("can't be stopped"));
+  EXPECT_EQ(TaskGroup::left_behind(), 1u);
+  released.set(true);
 }
 
 TEST(ToolCalls, StoppingEndsWhatRunsAndStartsNothingMore) {

@@ -60,12 +60,34 @@ bool has_shape(const Json& value, Shape shape) {
   }
 }
 
+/// The absolute form of a reference that stands in a document at `base`. Without an empty fragment.
+std::string resolve_uri(std::string_view base, std::string_view reference) {
+  const size_t colon = reference.find(':');
+  const bool absolute = colon < reference.find_first_of("/?#");
+  std::string resolved(reference);
+  if (!absolute) {
+    base = base.substr(0, base.find('#'));
+    const size_t authority = base.find("://");
+    const size_t root = authority == base.npos ? 0 : std::min(base.find('/', authority + 3), base.size());
+    if (reference.starts_with('/'))
+      base = base.substr(0, root);
+    else if (!reference.empty() && !reference.starts_with('#'))
+      base = base.substr(0, std::max(root, base.rfind('/') + 1));
+    resolved.insert(0, base);
+  }
+  if (resolved.ends_with('#')) resolved.pop_back();
+  return resolved;
+}
+
 }  // namespace
 
 // Checks every schema that a value may meet, and prepares its patterns and references.
 class SchemaCompiler {
  public:
-  explicit SchemaCompiler(CompiledSchema& compiled) : compiled_(compiled) { find_names(compiled.schema); }
+  explicit SchemaCompiler(CompiledSchema& compiled) : compiled_(compiled) {
+    names_.emplace("", &compiled.schema);
+    find_names(compiled.schema, "");
+  }
 
   Result<> compile() {
     TRY(add_schema(compiled_.schema));
@@ -82,8 +104,8 @@ class SchemaCompiler {
     if (schema.is_bool() || !added_.insert(&schema).second) return {};
     if (!schema.is_object()) return fail(ErrorKind::invalid, "{} is not a schema", write_json(schema));
     // Beside a reference nothing else counts.
-    if (const auto reference = string_member(schema, "$ref")) {
-      add_reference(*reference);
+    if (string_member(schema, "$ref")) {
+      add_reference(schema);
       return {};
     }
     for (const auto& member : schema.get_object())
@@ -92,14 +114,21 @@ class SchemaCompiler {
     return {};
   }
 
-  // Schemas can be referred to by names that they give themselves.
-  void find_names(const Json& value) {
-    if (const auto name = string_member(value, compiled_.draft == 4 ? "id" : "$id"))
-      names_.emplace(*name, &value);
+  // Schemas can be referred to by names that they give themselves. These, and references, may be relative to
+  // the name of a schema around them.
+  void find_names(const Json& value, std::string_view base) {
+    std::string own;
+    if (const auto reference = string_member(value, "$ref")) {
+      references_.emplace(&value, resolve_uri(base, *reference));
+    } else if (const auto name = string_member(value, compiled_.draft == 4 ? "id" : "$id")) {
+      own = resolve_uri(base, *name);
+      names_.emplace(own, &value);
+      if (!own.contains('#')) base = own;
+    }
     if (value.is_object())
-      for (const auto& member : value.get_object()) find_names(member.value());
+      for (const auto& member : value.get_object()) find_names(member.value(), base);
     if (value.is_array())
-      for (const Json& item : value.get_array()) find_names(item);
+      for (const Json& item : value.get_array()) find_names(item, base);
   }
 
   Result<> add_keyword(const SchemaKeyword& keyword, const Json& value) {
@@ -139,28 +168,25 @@ class SchemaCompiler {
     return {};
   }
 
-  void add_reference(std::string_view reference) {
-    const Json* target = resolve(reference);
-    compiled_.targets.emplace(reference, target);
+  void add_reference(const Json& schema) {
+    const Json* target = resolve(references_.at(&schema));
+    compiled_.targets.emplace(&schema, target);
     if (target) pending_.push_back(target);
   }
 
   const Json* resolve(std::string_view reference) const {
     if (const auto named = names_.find(reference); named != names_.end()) return named->second;
-    const size_t hash = std::min(reference.find('#'), reference.size());
-    const Json* base = &compiled_.schema;
-    if (hash > 0) {
-      auto named = names_.find(reference.substr(0, hash));
-      if (named == names_.end()) named = names_.find(reference.substr(0, hash + 1));
-      if (named == names_.end()) return nullptr;
-      base = named->second;
-    }
+    const size_t hash = reference.find('#');
+    const auto document = names_.find(reference.substr(0, hash));
+    if (hash == reference.npos || document == names_.end()) return nullptr;
     boost::json::error_code error;
-    return base->find_pointer(percent_decode(reference.substr(std::min(hash + 1, reference.size()))), error);
+    return document->second->find_pointer(percent_decode(reference.substr(hash + 1)), error);
   }
 
   CompiledSchema& compiled_;
   std::map<std::string, const Json*, std::less<>> names_;
+  std::map<const Json*, std::string>
+      references_;  // in their absolute form, by the schemas that consist of them
   std::set<const Json*> added_;
   // What references lead to. Going there at once would need as much stack as a schema's author likes.
   std::vector<const Json*> pending_;
@@ -185,7 +211,7 @@ std::vector<SchemaViolation> JsonSchema::find_violations(const Json& value) cons
 
 bool SchemaRun::check(const Json& schema, const Json& value) {
   if (schema.is_bool()) return schema.get_bool() || fail("False schema does not allow {}", value);
-  if (const auto reference = string_member(schema, "$ref")) return check_reference(*reference, value);
+  if (const auto reference = string_member(schema, "$ref")) return check_reference(schema, *reference, value);
   bool valid = true;
   for (const auto& member : schema.get_object()) {
     const SchemaKeyword* keyword = find_schema_keyword(member.key(), compiled_.draft);
@@ -210,8 +236,8 @@ bool SchemaRun::check_name(const Json& schema, std::string_view name) {
   return check(schema, names_.emplace_back(name));
 }
 
-bool SchemaRun::check_reference(std::string_view reference, const Json& value) {
-  const Json* target = compiled_.targets.find(reference)->second;
+bool SchemaRun::check_reference(const Json& schema, std::string_view reference, const Json& value) {
+  const Json* target = compiled_.targets.find(&schema)->second;
   if (!target) {
     const std::string_view scheme = reference.substr(0, std::min(reference.find(':'), reference.find('#')));
     if (reference.starts_with('#')) return fail("Invalid reference: {}", reference);

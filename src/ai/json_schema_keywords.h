@@ -20,7 +20,7 @@ struct CompiledSchema {
   /// By their expressions.
   std::map<std::string, Pattern, std::less<>> patterns = {};
   /// By their references; null where one leads nowhere.
-  std::map<std::string, const Json*, std::less<>> targets = {};
+  std::map<const Json*, const Json*> targets = {};
 };
 
 /// One value on its way through a schema.
@@ -33,7 +33,7 @@ class SchemaRun {
   bool check(const Json& schema, const Json& value);
   bool check_member(const Json& schema, std::string_view name, const Json& value);
   bool check_item(const Json& schema, size_t index, const Json& value);
-  bool check_reference(std::string_view reference, const Json& value);
+  bool check_reference(const Json& schema, std::string_view reference, const Json& value);
   /// The name of a property, which is no value of its own.
   bool check_name(const Json& schema, std::string_view name);
   /// Reports nothing.

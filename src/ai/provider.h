@@ -36,6 +36,8 @@ struct StreamOptions {
   std::optional<double> temperature;
   ThinkingBudgets thinking_budgets;      // a provider has its own for the levels left out
   std::optional<std::string> api_key;    // instead of the provider's own
+  bool api_key_is_token = false;         // goes out as a bearer's, also where keys have their own header
+  std::string refusal_advice;            // what a person can do when the service refuses the key
   std::optional<std::string> cache_key;  // requests with the same key share a cache
   std::optional<uint32_t> max_retries;
   std::chrono::milliseconds request_timeout = std::chrono::minutes(10);     // until the reply begins

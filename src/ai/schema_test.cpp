@@ -115,6 +115,9 @@ TEST(JsonSchema, ChecksEachKeyword) {
        R"(1 is not of type "null")"},
       {R"({"allOf":[{"$ref":"#name"}],"x":{"$id":"#name","type":"null"}})", "null", "1",
        R"(1 is not of type "null")"},
+      {R"({"$id":"http://h/a/root","allOf":[{"$ref":"item"},{"$ref":"/b#/x"}],"x":[{"$id":"item","type":"null"},)"
+       R"({"$id":"http://h/b","x":{"$ref":"#y"},"y":{"$id":"#y"}}]})",
+       "null", "[]", "[] is not of type \"null\""},
       {R"({"anyOf":[true,{"$ref":"#/x"}],"not":{"const":1}})", "2", "1",
        R"({"const":1} is not allowed for 1)"},
       {R"({"properties":{"a":{"$ref":"file:///etc/passwd"}}})", "1", R"({"a":1})", "Unknown scheme: file"},

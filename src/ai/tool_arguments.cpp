@@ -1,6 +1,7 @@
 #include "ai/tool_arguments.h"
 
 #include "ai/json_parse.h"
+#include "base/text.h"
 
 namespace corvid {
 
@@ -24,6 +25,16 @@ ToolArguments::ToolArguments(Json&& value)
 ToolArguments ToolArguments::unfinished(SharedText text) {
   if (text.empty()) return {};
   return ToolArguments(std::make_shared<const State>(std::move(text)));
+}
+
+ToolArguments ToolArguments::finished(SharedText text) {
+  if (trim(text).empty()) return {};
+  auto value = parse_json_with_escapes(text);
+  return value ? ToolArguments(*std::move(value)) : unfinished(std::move(text));
+}
+
+bool ToolArguments::whole() const {
+  return !state_ || state_->complete || trim(state_->text).empty() || parse_json_with_escapes(state_->text);
 }
 
 const Json& ToolArguments::value() const {

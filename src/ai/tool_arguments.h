@@ -20,6 +20,11 @@ class ToolArguments {
   /// someone first asks for it.
   static ToolArguments unfinished(SharedText text);
 
+  /// Arguments that have all arrived. Odd escapes are repaired.
+  static ToolArguments finished(SharedText text);
+  /// False for those that break off, or aren't JSON at all: a tool must not run with what they seem to say.
+  bool whole() const;
+
   /// Safe from any thread.
   const Json& value() const;
   operator const Json&() const { return value(); }

@@ -1,7 +1,8 @@
 #include "base/diagnostics.h"
 
-#include <cstdio>
 #include <cstdlib>
+
+#include "base/log.h"
 
 namespace corvid {
 
@@ -14,8 +15,7 @@ bool agent_diagnostics_enabled() {
 }
 
 void write_diagnostics(std::string line) {
-  line += '\n';
-  std::fwrite(line.data(), 1, line.size(), stderr);
+  write_log_line(std::move(line));
 }
 
 }  // namespace corvid

@@ -15,7 +15,7 @@ class Translator {
 
   Result<std::string> translate() {
     while (!rest().empty()) TRY(translate_next());
-    if (open_braces_ > 0) return fail(ErrorKind::invalid, "unclosed alternatives; missing '}}'");
+    if (!groups_.empty()) return fail(ErrorKind::invalid, "unclosed alternatives; missing '}}'");
     return std::move(expression_);
   }
 
@@ -34,7 +34,7 @@ class Translator {
   static std::string quote(std::string_view character) { return re2::RE2::QuoteMeta(character); }
 
   Result<> translate_next() {
-    const bool begins_name = at_ == 0 || pattern_[at_ - 1] == '/';
+    const bool begins_name = this->begins_name();
     if (begins_name && skip("**/")) {
       expression_ += "(?:.*/)?";
       while (skip("**/")) {
@@ -59,14 +59,23 @@ class Translator {
     return {};
   }
 
+  // The alternatives of a group stand where the group does.
+  bool begins_name() const {
+    if (at_ == 0 || pattern_[at_ - 1] == '/') return true;
+    return !groups_.empty() && groups_.back().alternative == at_ && groups_.back().begins_name;
+  }
+
   Result<> translate_alternatives() {
+    const bool begins_name = this->begins_name();
     if (skip("{")) {
-      ++open_braces_;
+      groups_.push_back({.begins_name = begins_name, .alternative = at_});
       expression_ += "(?:";
-    } else if (open_braces_ > 0 && skip(",")) {
+    } else if (!groups_.empty() && skip(",")) {
+      groups_.back().alternative = at_;
       expression_ += '|';
     } else if (skip("}")) {
-      if (open_braces_-- == 0) return fail(ErrorKind::invalid, "unopened alternatives; missing '{{'");
+      if (groups_.empty()) return fail(ErrorKind::invalid, "unopened alternatives; missing '{{'");
+      groups_.pop_back();
       expression_ += ')';
     } else {
       expression_ += quote(next_char());
@@ -80,6 +89,15 @@ class Translator {
     if (negated && ignore_file_) expression_ += '/';
     for (bool first = true; first || !skip("]"); first = false) {
       if (rest().empty()) return fail(ErrorKind::invalid, "unclosed character class; missing ']'");
+      // "[:digit:]"; the library knows the same names.
+      if (const size_t end = rest().find(":]"); rest().starts_with("[:") && end != std::string_view::npos) {
+        const std::string_view name = rest().substr(0, end + 2);
+        if (re2::RE2("[" + std::string(name) + "]", re2::RE2::Quiet).ok()) {
+          expression_ += name;
+          at_ += name.size();
+          continue;
+        }
+      }
       if (ignore_file_) skip("\\");
       const std::string_view low = next_char();
       expression_ += quote(low);
@@ -94,10 +112,15 @@ class Translator {
     return {};
   }
 
+  struct Group {
+    bool begins_name;    // it stands at the start of a name
+    size_t alternative;  // where its present one begins
+  };
+
   const std::string_view pattern_;
   const bool ignore_file_;
   size_t at_ = 0;
-  size_t open_braces_ = 0;
+  std::vector<Group> groups_;  // those still open
   std::string expression_ = "(?s)";
 };
 

@@ -17,6 +17,9 @@ TEST(Glob, MatchesWholeTexts) {
       {"**/*.json", "a.json", "a.jso"},
       {"src/**/*.{c,h{,pp}}", "src/x/y/a.hpp", "src/a.cpp"},
       {"src/**/a", "src/a", "srca"},
+      {"{**/*.json,**/*.ts}", "a.ts", "ats"},
+      {"x/{a,**}/b", "x/b/b", "xb"},
+      {"x{a,**/b}", "xa/b", "xb"},
       {"[!a-c]", "d", "b"},
       {"[]-]", "]", "a"},
       {"[a\\]", "\\", "]"},
@@ -24,6 +27,7 @@ TEST(Glob, MatchesWholeTexts) {
       {"a\nb*", "a\nb\nc", "a b"},
       {"*.md", "a.md", "docs/a.md", ignore_file},
       {"a/**", "a/b/c", "a/", ignore_file},
+      {"v[[:digit:]_]", "v7", "v:", ignore_file},
       {"\\*{a,b}[^x]", "*{a,b}y", "*{a,b}/", ignore_file},
   };
   for (const auto& [pattern, matched, not_matched, style] : cases) {

@@ -84,8 +84,12 @@ class Handler {
     stack_.push_uint64(value);
     return true;
   }
-  bool on_double(double value, string_view text, error_code&) {
+  bool on_double(double value, string_view text, error_code& error) {
     std::from_chars(text.data(), text.data() + text.size(), value);
+    if (!std::isfinite(value)) {  // it couldn't be written again
+      error = boost::json::error::exponent_overflow;
+      return false;
+    }
     stack_.push_double(value);
     return true;
   }
@@ -136,6 +140,12 @@ std::string describe(const boost::json::error_code& code, std::string_view text,
   if (code == boost::json::error::too_deep) return "recursion limit exceeded";
   if (code == boost::json::error::exponent_overflow) return "number out of range";
   return describe_json_fault(text, offset);
+}
+
+/// Where the text stops being sound. The parser takes a character's bytes together, so that behind a bad one
+/// it may have passed the end of a string.
+size_t fault_offset(std::string_view text, size_t used) {
+  return std::min(used, valid_utf8_length(text.substr(0, used)));
 }
 
 std::unexpected<Error> fail_at(std::string_view text, size_t offset, std::string_view message) {
@@ -258,11 +268,11 @@ Result<Json> parse_json(std::string_view text, const JsonReadOptions& options) {
   if (!parser.handler().refused_key().empty())
     return fail_at(text, used, fmt::format("duplicate field `{}`", parser.handler().refused_key()));
   if (code) {
-    const std::string fault = describe(code, text, used);
-    if (fault == "invalid escape")
-      if (const std::string whole = replace_half_characters(std::string(text)); whole != text)
-        return parse_json(whole, options);
-    return fail_at(text, used, fault);
+    // The fault of half a character is found behind it, where anything may stand.
+    if (const std::string whole = replace_half_characters(std::string(text)); whole != text)
+      return parse_json(whole, options);
+    const size_t offset = fault_offset(text, used);
+    return fail_at(text, offset, describe(code, text, offset));
   }
   if (used < text.size()) return fail_at(text, used, "trailing characters");
   Json value = parser.handler().release();

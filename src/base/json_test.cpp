@@ -42,6 +42,7 @@ TEST(Json, BytesThatAreNoTextAreReplaced) {
 TEST(Json, HalvesOfCharactersAreReplaced) {
   const std::pair<const char*, const char*> cases[] = {
       {R"(["cut \ud83d"])", R"(["cut �"])"},
+      {R"(["cut \ud83d…","\ude00é","\ud83d"])", R"(["cut �…","�é","�"])"},
       {R"({"\uDE00\ud83d\ude00":"\ud83d\ud83d\uDE00x\ud83d\n\ud83d\u0041"})", R"({"�😀":"�😀x�\n�A"})"},
       {R"(["\\ud83d","\ud83d"])", R"(["\\ud83d","�"])"},
   };
@@ -65,10 +66,12 @@ TEST(Json, ErrorsSayWhatAndWhere) {
       {"[truex]", "expected `,` or `]` at line 1 column 6"},
       {R"(["a\x"])", "invalid escape at line 1 column 5"},
       {"[\"a\xFF\"]", "invalid UTF-8 at line 1 column 4"},
+      {"\"\xF1\"]", "invalid UTF-8 at line 1 column 2"},
       {R"(["a\"])", "EOF while parsing a string at line 1 column 6"},
       {R"({"a":)", "EOF while parsing a value at line 1 column 5"},
       {R"({"a")", "EOF while parsing an object at line 1 column 4"},
       {"[[1]", "EOF while parsing a list at line 1 column 4"},
+      {"1e999", "number out of range at line 1 column 5"},
       {std::string(129, '['), "recursion limit exceeded at line 1 column 129"},
       {std::string(100'000'000, '['), "recursion limit exceeded at line 1 column 129"},
   };

@@ -30,10 +30,18 @@ Filter& filter() {
   return *filter;
 }
 
+// "corvid" covers "corvid::app" and "corvid_core::agent".
 bool covers(std::string_view prefix, std::string_view target) {
-  return target.starts_with(prefix) &&
-         (prefix.empty() || target.size() == prefix.size() || target[prefix.size()] == ':');
+  if (!target.starts_with(prefix)) return false;
+  return prefix.empty() || target.size() == prefix.size() || target[prefix.size()] == ':' ||
+         target[prefix.size()] == '_';
 }
+
+void write_to_standard_error(std::string_view lines) {
+  std::fwrite(lines.data(), 1, lines.size(), stderr);
+}
+
+std::atomic<LogOutput> log_output = write_to_standard_error;
 
 }  // namespace
 
@@ -81,8 +89,16 @@ void log(LogLevel level, std::string_view target, std::string_view message, LogF
     else
       append_json_string(line, field.value);
   }
+  write_log_line(std::move(line));
+}
+
+void set_log_output(LogOutput output) {
+  log_output = output;
+}
+
+void write_log_line(std::string line) {
   line += '\n';
-  std::fwrite(line.data(), 1, line.size(), stderr);
+  log_output.load()(line);
 }
 
 }  // namespace corvid

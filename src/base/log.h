@@ -27,9 +27,15 @@ struct LogField {
 using LogFields = std::initializer_list<LogField>;
 
 /// Sets which records are written: a default level and levels by target prefix, as in
-/// "corvid=info,http=warn". The longest matching prefix decides. False, and nothing changed,
-/// when the text can't be read.
+/// "corvid=info,http=warn". The longest matching prefix decides; "corvid" is for "corvid_core" too. False,
+/// and nothing changed, when the text can't be read.
 bool set_log_filter(std::string_view filter);
+
+/// Takes whole lines, from any thread. Until it is set they go to standard error, which can block.
+using LogOutput = void (*)(std::string_view lines);
+void set_log_output(LogOutput output);
+/// For lines that aren't records.
+void write_log_line(std::string line);
 
 /// Whether a record would be written. Check it before building expensive fields.
 bool log_enabled(LogLevel level, std::string_view target);

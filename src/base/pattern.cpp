@@ -13,12 +13,12 @@ constexpr uint32_t attempts = 1'000'000;
 
 }  // namespace
 
-Result<Pattern> Pattern::compile(std::string_view expression) {
+Result<Pattern> Pattern::compile(std::string_view expression, WordChars word_chars) {
   int error = 0;
   size_t offset = 0;
   std::shared_ptr<const pcre2_code> code(
-      pcre2_compile(reinterpret_cast<PCRE2_SPTR>(expression.data()), expression.size(), javascript, &error,
-                    &offset, nullptr),
+      pcre2_compile(reinterpret_cast<PCRE2_SPTR>(expression.data()), expression.size(),
+                    javascript | (word_chars == WordChars::ascii ? 0 : PCRE2_UCP), &error, &offset, nullptr),
       [](const pcre2_code* code) { pcre2_code_free(const_cast<pcre2_code*>(code)); });
   if (code) return Pattern(std::move(code));
   unsigned char message[256] = {};

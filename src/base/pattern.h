@@ -10,9 +10,11 @@ struct pcre2_real_code_8;
 
 namespace corvid {
 
+enum class WordChars : uint8_t { ascii, any_language };  // what \w and \b go by
+
 class Pattern {
  public:
-  static Result<Pattern> compile(std::string_view expression);
+  static Result<Pattern> compile(std::string_view expression, WordChars word_chars = WordChars::ascii);
 
   /// Whether it matches anywhere in the text. One that needs too many attempts to tell doesn't.
   bool matches(std::string_view text) const;

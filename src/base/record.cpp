@@ -29,6 +29,7 @@ std::string describe(const Json& found) {
 template <class T>
 constexpr std::string_view integer_name = std::is_same_v<T, int32_t>    ? "i32"
                                           : std::is_same_v<T, int64_t>  ? "i64"
+                                          : std::is_same_v<T, uint16_t> ? "u16"
                                           : std::is_same_v<T, uint32_t> ? "u32"
                                                                         : "u64";
 
@@ -206,6 +207,7 @@ const Codec shared_text_codec{[](const void* value) { return Json(as<SharedText>
 const Codec bool_codec{write_plain<bool>, read_bool, is_zero<bool>, false};
 const Codec int32_codec = integer_codec<int32_t>;
 const Codec int64_codec = integer_codec<int64_t>;
+const Codec uint16_codec = integer_codec<uint16_t>;
 const Codec uint32_codec = integer_codec<uint32_t>;
 const Codec uint64_codec = integer_codec<uint64_t>;
 const Codec double_codec{write_double, read_double, is_zero<double>, false};

@@ -144,8 +144,8 @@ struct Alternative {
 Result<Alternative> find_alternative(const Json& json, std::string_view name, std::string_view key,
                                      std::span<const std::string_view> texts);
 
-extern const Codec string_codec, shared_text_codec, bool_codec, int32_codec, int64_codec, uint32_codec,
-    uint64_codec, double_codec, json_codec, shared_json_codec, object_codec, nothing_codec;
+extern const Codec string_codec, shared_text_codec, bool_codec, int32_codec, int64_codec, uint16_codec,
+    uint32_codec, uint64_codec, double_codec, json_codec, shared_json_codec, object_codec, nothing_codec;
 
 template <class T>
 struct CodecOf;
@@ -162,6 +162,8 @@ template <>
 inline constexpr const Codec* codec_of<int32_t> = &int32_codec;
 template <>
 inline constexpr const Codec* codec_of<int64_t> = &int64_codec;
+template <>
+inline constexpr const Codec* codec_of<uint16_t> = &uint16_codec;
 template <>
 inline constexpr const Codec* codec_of<uint32_t> = &uint32_codec;
 template <>

@@ -62,7 +62,14 @@ struct TaskGroup::State {
   std::mutex mutex;
   std::condition_variable finished;
   size_t running = 0;
+  bool left_behind = false;
 };
+
+namespace {
+
+std::atomic<size_t> tasks_left_behind = 0;
+
+}  // namespace
 
 TaskGroup::TaskGroup(const CancelToken& parent) : token_(parent.child()), state_(std::make_shared<State>()) {}
 
@@ -77,11 +84,13 @@ class TaskGroup::Running {
   explicit Running(std::shared_ptr<State> state) : state_(std::move(state)) {
     std::lock_guard lock(state_->mutex);
     ++state_->running;
+    if (state_->left_behind) ++tasks_left_behind;
   }
   Running(Running&&) = default;
   ~Running() {
     if (!state_) return;
     std::lock_guard lock(state_->mutex);
+    if (state_->left_behind) --tasks_left_behind;
     if (--state_->running == 0) state_->finished.notify_all();
   }
 
@@ -91,13 +100,15 @@ class TaskGroup::Running {
 
 void TaskGroup::start(const char* name, std::move_only_function<void()> task) {
   ThreadPool::instance().run([running = Running(state_), name, task = std::move(task)]() mutable {
-    pthread_setname_np(pthread_self(), name);
+    // The system refuses names that are longer.
+    pthread_setname_np(pthread_self(), std::string(name).substr(0, 15).c_str());
     try {
       task();
     } catch (const std::exception& error) {
-      log_error("corvid::task", "A task ended by an exception", {{"task", name}, {"error", error.what()}});
+      log_error("corvid_base::task", "A task ended by an exception",
+                {{"task", name}, {"error", error.what()}});
     } catch (...) {
-      log_error("corvid::task", "A task ended by an unknown exception", {{"task", name}});
+      log_error("corvid_base::task", "A task ended by an unknown exception", {{"task", name}});
     }
     task = nullptr;  // what the task owns dies before anyone who waits for it goes on
   });
@@ -115,7 +126,14 @@ bool TaskGroup::wait_for(std::chrono::nanoseconds timeout) {
 
 void TaskGroup::leave_behind() {
   cancel();
-  state_ = std::make_shared<State>();
+  const std::shared_ptr<State> left = std::exchange(state_, std::make_shared<State>());
+  std::lock_guard lock(left->mutex);
+  left->left_behind = true;
+  tasks_left_behind += left->running;
+}
+
+size_t TaskGroup::left_behind() {
+  return tasks_left_behind;
 }
 
 size_t TaskGroup::running() const {

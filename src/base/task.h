@@ -30,9 +30,11 @@ class TaskGroup {
   /// False when some still run after `timeout`.
   bool wait_for(std::chrono::nanoseconds timeout);
   size_t running() const;
-  /// Cancels the token and forgets the tasks, which the destructor then doesn't wait for. Only for
-  /// a program about to end that can't wait: what the tasks use must live until then.
+  /// Cancels the token and forgets the tasks, which the destructor then doesn't wait for. For those that
+  /// don't end when they should: what they use must live as long as they or the program.
   void leave_behind();
+  /// How many such tasks of the whole program still run.
+  static size_t left_behind();
 
   const CancelToken& token() const { return token_; }
   void cancel() { token_.cancel(); }

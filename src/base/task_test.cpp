@@ -82,6 +82,7 @@ TEST(LogFilter, TheLongestPrefixDecides) {
   EXPECT_FALSE(set_log_filter("corvid=loud"));
   ASSERT_TRUE(set_log_filter("warn,corvid=info,corvid::http=error"));
   EXPECT_TRUE(log_enabled(LogLevel::info, "corvid::server"));
+  EXPECT_TRUE(log_enabled(LogLevel::info, "corvid_harness::messages"));
   EXPECT_FALSE(log_enabled(LogLevel::info, "corvidae"));
   EXPECT_TRUE(log_enabled(LogLevel::warn, "other"));
   EXPECT_FALSE(log_enabled(LogLevel::warn, "corvid::http::client"));

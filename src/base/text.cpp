@@ -224,6 +224,18 @@ std::optional<uint64_t> parse_unsigned(std::string_view text) {
   return number;
 }
 
+std::optional<std::vector<uint64_t>> parse_version_numbers(std::string_view version) {
+  version = trim(version);
+  version.remove_prefix(std::min(version.find_first_not_of('v'), version.size()));
+  std::vector<uint64_t> numbers;
+  for (const std::string_view piece : split(version.substr(0, version.find_first_of("-+")), '.')) {
+    const auto number = parse_unsigned(piece);
+    if (!number) return std::nullopt;
+    numbers.push_back(*number);
+  }
+  return numbers;
+}
+
 std::vector<std::string_view> split(std::string_view text, char separator) {
   std::vector<std::string_view> parts;
   while (true) {
@@ -356,11 +368,23 @@ std::optional<std::string> base64_decode(std::string_view text) {
   return bytes;
 }
 
-std::string sha256_hex(std::string_view bytes) {
+std::string base64url_encode(std::string_view bytes) {
+  std::string text = base64_encode(bytes);
+  text.resize(text.find_last_not_of('=') + 1);
+  std::ranges::replace(text, '+', '-');
+  std::ranges::replace(text, '/', '_');
+  return text;
+}
+
+std::string sha256(std::string_view bytes) {
   std::string digest(SHA256_DIGEST_LENGTH, '\0');
   SHA256(reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size(),
          reinterpret_cast<unsigned char*>(digest.data()));
-  return hex_encode_lower(digest);
+  return digest;
+}
+
+std::string sha256_hex(std::string_view bytes) {
+  return hex_encode_lower(sha256(bytes));
 }
 
 std::string sha1(std::string_view bytes) {

@@ -48,6 +48,9 @@ bool equals_ignoring_ascii_case(std::string_view a, std::string_view b);
 /// Decimal digits after one "+" at most; nothing for anything else and for what 64 bits can't hold.
 std::optional<uint64_t> parse_unsigned(std::string_view text);
 
+/// The numbers of a release such as "v1.2.3-beta"; nothing when it isn't made of numbers.
+std::optional<std::vector<uint64_t>> parse_version_numbers(std::string_view version);
+
 /// The pieces between separators; always one more than there are separators.
 std::vector<std::string_view> split(std::string_view text, char separator);
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
@@ -68,6 +71,11 @@ std::string base64_encode(std::string_view bytes);
 /// Strict: padding required, no white space, no stray bits.
 std::optional<std::string> base64_decode(std::string_view text);
 
+/// With "-" and "_" in place of "+" and "/", and without padding: fit for addresses.
+std::string base64url_encode(std::string_view bytes);
+
+/// The 32 bytes themselves.
+std::string sha256(std::string_view bytes);
 std::string sha256_hex(std::string_view bytes);
 /// The 20 bytes themselves. Not safe against forgery: only for protocols that ask for it.
 std::string sha1(std::string_view bytes);

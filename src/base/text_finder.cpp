@@ -37,6 +37,43 @@ std::optional<TextRange> find_with(const RE2& expression, std::string_view text,
   return TextRange{begin, begin + found.size()};
 }
 
+/// An expression in terms of all languages, where the library thinks of English only.
+struct Translated {
+  std::string expression;
+  /// It has word boundaries that the library might not see, and says nothing of them.
+  bool lost_boundaries = false;
+};
+
+bool is_ascii_word_char(char c) {
+  return c == '_' || (static_cast<unsigned char>(c) < 0x80 && std::isalnum(static_cast<unsigned char>(c)));
+}
+
+Translated translate_word_chars(std::string_view pattern) {
+  Translated result;
+  bool in_class = false, after_plain_char = false;
+  for (size_t at = 0; at < pattern.size(); ++at) {
+    const char c = pattern[at], next = at + 1 < pattern.size() ? pattern[at + 1] : '\0';
+    const bool was_plain = std::exchange(after_plain_char, !in_class && is_ascii_word_char(c));
+    if (c == '[') in_class = true;
+    if (c == ']') in_class = false;
+    if (c != '\\' || next == '\0') {
+      result.expression += c;
+      continue;
+    }
+    after_plain_char = false;
+    const std::string_view escape = pattern.substr(at++, 2);
+    // Next to an English letter the library sees every boundary that there is.
+    const bool seen = was_plain || (at + 1 < pattern.size() && is_ascii_word_char(pattern[at + 1]));
+    if (next == 'w')
+      result.expression += in_class ? R"(\p{L}\p{M}\p{N}_)" : R"([\p{L}\p{M}\p{N}_])";
+    else if ((next == 'b' || next == 'B') && !in_class && !seen)
+      result.lost_boundaries = true;
+    else
+      result.expression += escape;
+  }
+  return result;
+}
+
 }  // namespace
 
 TextFinder::TextFinder(std::string_view text) {
@@ -49,8 +86,10 @@ TextFinder::TextFinder(std::string_view text) {
 
 Result<TextFinder> TextFinder::for_lines(std::string_view pattern, const LinePatternOptions& line_options) {
   if (!is_utf8(pattern)) return fail(ErrorKind::invalid, "invalid UTF-8");
-  const std::string expression =
-      line_options.literal ? RE2::QuoteMeta({pattern.data(), pattern.size()}) : std::string(pattern);
+  const Translated translated = line_options.literal
+                                    ? Translated{RE2::QuoteMeta({pattern.data(), pattern.size()})}
+                                    : translate_word_chars(pattern);
+  const std::string& expression = translated.expression;
   RE2::Options options;
   options.set_log_errors(false);
   options.set_case_sensitive(!line_options.ignore_case);
@@ -59,12 +98,15 @@ Result<TextFinder> TextFinder::for_lines(std::string_view pattern, const LinePat
   // Most expressions may run over many lines at once. In these the ends of the text stand for those of a
   // line, or they match single bytes, line feeds included.
   static const RE2 sees_text_ends(R"(\\[AzC]|\(\?[A-Za-z]*-?[A-Za-z]*m)");
-  const bool one_by_one = RE2::PartialMatch(expression, sees_text_ends);
+  const bool one_by_one = translated.lost_boundaries || RE2::PartialMatch(expression, sees_text_ends);
   auto compiled = std::make_shared<const RE2>((one_by_one ? "" : "(?m)") + expression, options);
   // The error quotes the expression, which should be the one that was asked for.
-  if (!compiled->ok()) return fail(ErrorKind::invalid, "{}", RE2(expression, options).error());
+  if (!compiled->ok()) return fail(ErrorKind::invalid, "{}", RE2(std::string(pattern), options).error());
   TextFinder finder(std::move(compiled));
   finder.one_by_one_ = one_by_one;
+  if (translated.lost_boundaries)
+    finder.judge_ = TRY(Pattern::compile((line_options.ignore_case ? "(?i)" : "") + std::string(pattern),
+                                         WordChars::any_language));
   if (one_by_one) return finder;
 
   const auto required = required_texts(expression, options);
@@ -85,7 +127,8 @@ std::optional<TextRange> TextFinder::find(std::string_view text, size_t from) co
   for (size_t end = 0; from <= text.size(); from = end + 1) {
     end = std::min(text.find('\n', from), text.size());
     const auto found = find_with(*expression_, text.substr(from, end - from), 0, end - from);
-    if (found) return TextRange{from + found->begin, from + found->end};
+    if (found && (!judge_ || judge_->matches(text.substr(from, end - from))))
+      return TextRange{from + found->begin, from + found->end};
   }
   return std::nullopt;
 }

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/pattern.h"
 #include "base/result.h"
 
 namespace re2 {
@@ -41,6 +42,7 @@ class TextFinder {
   explicit TextFinder(std::shared_ptr<const re2::RE2> expression) : expression_(std::move(expression)) {}
 
   std::shared_ptr<const re2::RE2> expression_;
+  std::optional<Pattern> judge_;  // decides on lines where the expression finds too much
   std::vector<std::shared_ptr<const re2::RE2>> required_;  // one of them is in every match
   bool one_by_one_ = false;                                // the expression has to see each line alone
 };

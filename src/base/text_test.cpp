@@ -81,5 +81,13 @@ TEST(Ids, TimeUuidsSortInTheOrderTheyWereMade) {
               testing::MatchesRegex("[0-9a-f]+-[0-9a-f]+-4[0-9a-f]+-[89ab][0-9a-f]+-[0-9a-f]+"));
 }
 
+TEST(Text, ReadsVersions) {
+  using Numbers = std::vector<uint64_t>;
+  EXPECT_EQ(parse_version_numbers(" v1.2.3-beta.4 "), (Numbers{1, 2, 3}));
+  EXPECT_EQ(parse_version_numbers("2.0+build.7"), (Numbers{2, 0}));
+  for (const char* text : {"", "v", "V1.2", "1..2", "1.2.", "1.x", "+1", "18446744073709551616"})
+    EXPECT_EQ(parse_version_numbers(text), std::nullopt) << text;
+}
+
 }  // namespace
 }  // namespace corvid

@@ -1,6 +1,7 @@
 #include "harness/handle.h"
 
 #include "base/time.h"
+#include "harness/error.h"
 #include "harness/run/context_messages.h"
 
 namespace corvid {
@@ -139,6 +140,12 @@ Result<bool> HarnessHandle::abort_run(const std::string& run_id) {
 
 Result<> HarnessHandle::set_auto_compaction(bool enabled) {
   return change_settings([&](HarnessSettings& settings) { settings.compaction.enabled = enabled; });
+}
+
+Result<> HarnessHandle::navigate_tree(const std::string& target_id) {
+  const AgentHarness::Lock held = harness_->lock_admission();
+  if (harness_->active_operation()) return busy_tree_error();
+  return session().set_lane_leaf("main", target_id.empty() ? std::nullopt : std::optional(target_id));
 }
 
 Result<> HarnessHandle::record_usage(const Usage& usage, const std::optional<std::string>& entry_id,

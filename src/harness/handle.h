@@ -96,9 +96,8 @@ class HarnessHandle {
     return corvid::compact(*harness_, instructions);
   }
   /// Goes back, or to another branch: the next message follows that entry. With an empty id it begins anew.
-  Result<> navigate_tree(const std::string& target_id) {
-    return session().set_lane_leaf("main", target_id.empty() ? std::nullopt : std::optional(target_id));
-  }
+  /// Refused while an operation is active, since what it still stores would follow that entry too.
+  Result<> navigate_tree(const std::string& target_id);
   Result<> record_usage(const Usage& usage, const std::optional<std::string>& entry_id = {},
                         const std::optional<SharedJson>& details = {});
   /// How a run ended, with its last reply; nothing when it hasn't, or isn't known.

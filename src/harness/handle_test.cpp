@@ -70,6 +70,8 @@ TEST(HarnessHandle, GoesBackAndBeginsAnew) {
   ASSERT_TRUE(test.harness.navigate_tree(*leaf));
   EXPECT_EQ(test.conversation(), "one a");
   ASSERT_TRUE(test.harness.navigate_tree(""));
+  // What a run still stores belongs where it began.
+  test.on_event = [&](const AgentEvent&) { EXPECT_FALSE(test.harness.navigate_tree(*leaf)); };
   ASSERT_TRUE(test.harness.prompt("three"));
   EXPECT_EQ(test.conversation(), "three c");
   EXPECT_FALSE(test.harness.navigate_tree("unknown"));

@@ -109,6 +109,14 @@ void Connection::close() {
   gone_.cancel();
 }
 
+// An exception costs this connection only.
+void Connection::attempt(const std::function<void()>& step) {
+  const auto failure = catch_exception(step);
+  if (!failure) return;
+  log_error(log_target, "Closed a connection after an exception", {{"error", *failure}});
+  close();
+}
+
 void Connection::set_deadline(Clock::duration time) {
   deadline_ = Clock::now() + time;
   thread_.watch(deadline_);
@@ -131,14 +139,11 @@ void Connection::receive() {
   if (receiving_ || input_ended_ || state_ == State::closed) return;
   if (state_ == State::answering && (websocket_ ? websocket_->full() : input_.size() >= input_limit)) return;
   receiving_ = true;
-  socket_.async_read_some(
-      asio::buffer(landing_), [self = shared_from_this()](const Error& error, size_t size) {
-        self->receiving_ = false;
-        const auto failure = catch_exception([&] { self->received(error, size); });
-        if (!failure) return;
-        log_error(log_target, "Closed a connection after an exception", {{"error", *failure}});
-        self->close();
-      });
+  socket_.async_read_some(asio::buffer(landing_),
+                          [self = shared_from_this()](const Error& error, size_t size) {
+                            self->receiving_ = false;
+                            self->attempt([&] { self->received(error, size); });
+                          });
 }
 
 void Connection::received(const Error& error, size_t size) {
@@ -243,11 +248,14 @@ void Connection::begin_answer() {
 void Connection::handle() {
   begin_answer();
   if (core_.options.immediate && core_.options.immediate(request_)) return answer(call_handler());
-  run_on_pool("http handler", [this] {
-    asio::post(thread_.context(), [self = shared_from_this(), response = call_handler()]() mutable {
-      self->answer(std::move(response));
+  const auto failure = catch_exception([&] {
+    run_on_pool("http handler", [this] {
+      asio::post(thread_.context(), [self = shared_from_this(), response = call_handler()]() mutable {
+        self->attempt([&] { self->answer(std::move(response)); });
+      });
     });
   });
+  if (failure) answer(error_answer(*failure));  // the system has no thread left
 }
 
 Response Connection::call_handler() {
@@ -316,13 +324,15 @@ void Connection::start_stream() {
   auto write = std::move(std::get<StreamBody>(response_.body).write);
   chunked_ = !reader_.http_1_0();
   stream_ = std::make_shared<StreamBuffer>([this] { wake(); });
-  run_on_pool("http stream", [stream = stream_, write = std::move(write), chunked = chunked_]() mutable {
-    StreamWriter writer(*stream, chunked);
-    const auto failure = catch_exception([&] { write(writer); });
-    write = nullptr;  // it may use the request, which goes with the end of the answer
-    if (!failure) return stream->finish();
-    log_error(log_target, "An answer ended by an exception", {{"error", *failure}});
-    stream->abort();
+  attempt([&] {
+    run_on_pool("http stream", [stream = stream_, write = std::move(write), chunked = chunked_]() mutable {
+      StreamWriter writer(*stream, chunked);
+      const auto failure = catch_exception([&] { write(writer); });
+      write = nullptr;  // it may use the request, which goes with the end of the answer
+      if (!failure) return stream->finish();
+      log_error(log_target, "An answer ended by an exception", {{"error", *failure}});
+      stream->abort();
+    });
   });
 }
 
@@ -384,7 +394,7 @@ void Connection::linger() {
 // Sending
 
 void Connection::wake() {
-  asio::post(thread_.context(), [self = shared_from_this()] { self->woken(); });
+  asio::post(thread_.context(), [self = shared_from_this()] { self->attempt([&] { self->woken(); }); });
 }
 
 void Connection::start(const char* name, std::move_only_function<void()> work) {
@@ -449,7 +459,7 @@ bool Connection::send_later() {
   sending_ = true;
   asio::post(thread_.context(), [self = shared_from_this()] {
     self->sending_ = false;
-    self->send();
+    self->attempt([&] { self->send(); });
   });
   return false;
 }
@@ -463,7 +473,7 @@ bool Connection::send_after(const Error& error) {
   sending_ = true;
   socket_.async_wait(socket_.wait_write, [self = shared_from_this()](const Error&) {
     self->sending_ = false;
-    self->send();
+    self->attempt([&] { self->send(); });
   });
   return false;
 }

@@ -76,6 +76,7 @@ class Connection : public std::enable_shared_from_this<Connection>, private WebS
   void send_ping();
   void send_keep_alive();
 
+  void attempt(const std::function<void()>& step);
   void set_deadline(Clock::duration time);
   void log_request() const;
   void log_answer(LogLevel level, std::string_view stage) const;

@@ -3,12 +3,21 @@
 #include <boost/asio/post.hpp>
 #include <ctime>
 
+#include "base/log.h"
 #include "http/connection.h"
 
 namespace corvid::http {
 
 void IoThread::run() {
-  context_.run();
+  // An exception costs what it escaped from, not all that this thread serves.
+  for (bool finished = false; !finished;) {
+    try {
+      context_.run();
+      finished = true;
+    } catch (const std::exception& error) {
+      log_error("http::server", "Went on after an exception", {{"error", error.what()}});
+    }
+  }
 }
 
 void IoThread::finish() {

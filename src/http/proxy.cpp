@@ -60,11 +60,13 @@ bool has_env_proxy() {
   return std::ranges::any_of(names, [](const char* name) { return std::getenv(name) != nullptr; });
 }
 
-ProxyChoice choose_proxy(std::string_view scheme) {
+ProxyChoice choose_proxy(const Url& url) {
   ProxyChoice choice{.exceptions = first_variable({"no_proxy", "NO_PROXY"})};
   if (!has_env_proxy())
     choice.address = get_process_http_proxy().value_or("");
-  else if (scheme == "https")
+  else if (is_loopback(url))
+    return {};
+  else if (url.scheme == "https")
     choice.address = first_variable({"https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"});
   else
     choice.address = first_variable({"http_proxy", "HTTP_PROXY", "all_proxy", "ALL_PROXY"});

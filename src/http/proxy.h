@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "http/message.h"
+#include "http/url.h"
 
 namespace corvid::http {
 
@@ -21,12 +22,13 @@ void set_process_http_proxy(std::optional<std::string> proxy);
 /// Whether an environment variable such as `https_proxy` is set; the configured proxy then rests.
 bool has_env_proxy();
 
-/// The proxy for a request that starts now; empty: none.
+/// The proxy for a request to that URL that starts now; empty: none. The environment's are for the world
+/// outside: this machine itself is reached without them.
 struct ProxyChoice {
   std::string address;
   std::string exceptions;  // hosts reached without it, as `no_proxy` lists them
 };
-ProxyChoice choose_proxy(std::string_view scheme);
+ProxyChoice choose_proxy(const Url& url);
 
 /// Adds "user-agent" unless a header of that name is there. True when it was added.
 bool ensure_user_agent_header(Headers& headers);

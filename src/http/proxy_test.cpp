@@ -40,17 +40,30 @@ class ProxyVariables : public testing::Test {
                                     "all_proxy",  "ALL_PROXY",  "no_proxy",    "NO_PROXY"};
 };
 
+ProxyChoice proxy_for(std::string_view url) {
+  return choose_proxy(parse_url(url).value());
+}
+
 TEST_F(ProxyVariables, WinOverTheConfiguredProxy) {
-  EXPECT_EQ(choose_proxy("https").address, "http://configured");
+  EXPECT_EQ(proxy_for("https://host").address, "http://configured");
   setenv("HTTP_PROXY", "http://upper", 1);
-  EXPECT_EQ(choose_proxy("http").address, "http://upper");
-  EXPECT_EQ(choose_proxy("https").address, "");
+  EXPECT_EQ(proxy_for("http://host").address, "http://upper");
+  EXPECT_EQ(proxy_for("https://host").address, "");
   setenv("http_proxy", "http://lower", 1);
   setenv("ALL_PROXY", "http://all", 1);
   setenv("NO_PROXY", "localhost", 1);
-  EXPECT_EQ(choose_proxy("http").address, "http://lower");
-  EXPECT_EQ(choose_proxy("https").address, "http://all");
-  EXPECT_EQ(choose_proxy("https").exceptions, "localhost");
+  EXPECT_EQ(proxy_for("http://host").address, "http://lower");
+  EXPECT_EQ(proxy_for("https://host").address, "http://all");
+  EXPECT_EQ(proxy_for("https://host").exceptions, "localhost");
+}
+
+TEST_F(ProxyVariables, AreForOtherMachines) {
+  const auto local = {"http://localhost:11434", "http://127.1.2.3/v1", "http://[::1]:8080",
+                      "http://a.localhost"};
+  for (const char* url : local) EXPECT_EQ(proxy_for(url).address, "http://configured") << url;
+  setenv("http_proxy", "http://proxy", 1);
+  for (const char* url : local) EXPECT_EQ(proxy_for(url).address, "") << url;
+  EXPECT_EQ(proxy_for("http://127.example").address, "http://proxy");
 }
 
 TEST(UserAgent, IsAddedOnlyWhereNoneIsNamed) {

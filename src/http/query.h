@@ -18,13 +18,17 @@ namespace query_detail {
 Result<void, Refusal> read(std::string_view query, std::span<const Field> fields, void* record);
 }
 
-/// Refusals have status 400.
-template <Record T>
-Result<T, Refusal> read_query(const Request& request) {
+/// Refusals have status 400. Several routes can share a record of which each has its `fields`.
+template <class T>
+Result<T, Refusal> read_query(const Request& request, std::span<const Field> fields) {
   T record{};
-  auto result = query_detail::read(request.query, T::fields, &record);
+  auto result = query_detail::read(request.query, fields, &record);
   if (!result) return std::unexpected(std::move(result).error());
   return record;
+}
+template <Record T>
+Result<T, Refusal> read_query(const Request& request) {
+  return read_query<T>(request, T::fields);
 }
 
 }  // namespace corvid::http

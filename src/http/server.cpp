@@ -28,6 +28,7 @@ struct Server::Impl {
   }
 
   void accept();
+  void accept_later(std::string_view reason);
   void wait_for_clients();
   void stop_accepting();
   void cut();
@@ -47,7 +48,7 @@ void Server::Impl::wait_for_clients() {
   });
 }
 
-void Server::Impl::accept() {
+void Server::Impl::accept() try {
   while (Descriptor client = accept_client(listener->native_handle())) {
     IoThread& thread = *core->threads[next_thread++ % core->threads.size()];
     asio::ip::tcp::socket socket(thread.context(), asio::ip::tcp::v4(), client.release());
@@ -56,7 +57,13 @@ void Server::Impl::accept() {
     });
   }
   if (errno == EAGAIN || errno == ECONNABORTED || errno == EINTR) return wait_for_clients();
-  log_error("http::server", "Can't accept connections", {{"error", std::strerror(errno)}});
+  accept_later(std::strerror(errno));
+} catch (const std::exception& error) {
+  accept_later(error.what());
+}
+
+void Server::Impl::accept_later(std::string_view reason) {
+  log_error("http::server", "Can't accept connections", {{"error", reason}});
   accept_retry->expires_after(100ms);
   accept_retry->async_wait([this](const boost::system::error_code& error) {
     if (!error) accept();

@@ -52,7 +52,8 @@ TEST(Server, RefusesBrokenRequests) {
   const std::string filler(70'000, 'x');
   const std::pair<std::string, std::string_view> cases[] = {
       {"\x16\x03\x01 no HTTP\r\n\r\n", "HTTP/1.1 400 "},
-      {"GET http://elsewhere/ HTTP/1.1\r\n\r\n", "HTTP/1.1 400 "},
+      {"GET http:/// HTTP/1.1\r\n\r\n", "HTTP/1.1 400 "},
+      {"GET / HTTP/1.1\r\nHost: a\r\nHost: b\r\n\r\n", "HTTP/1.1 400 "},
       {"POST / HTTP/1.1\r\nContent-Length: 1\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n\r\n",
        "HTTP/1.1 400 "},
       {"POST / HTTP/1.1\r\nTransfer-Encoding: gzip\r\n\r\n", "HTTP/1.1 400 "},
@@ -65,6 +66,18 @@ TEST(Server, RefusesBrokenRequests) {
     client.send(request);
     EXPECT_THAT(client.read_to_end(), StartsWith(status)) << request.substr(0, 80);
   }
+}
+
+TEST(Server, TakesTheHostOfAWholeAddress) {
+  const auto server = serve([](Request& request) {
+    return text_response(200, fmt::format("{} {}", request.headers.get("Host"), request.path));
+  });
+  RawClient client(server->port());
+  client.send(
+      "\r\n\r\nGET http://evil.test/a HTTP/1.1\r\nHost: localhost\r\n\r\n"
+      "GET HTTP://here:1?x HTTP/1.1\r\n\r\n");
+  EXPECT_EQ(client.read_answer(), "HTTP/1.1 200 OK\nevil.test /a");
+  EXPECT_EQ(client.read_answer(), "HTTP/1.1 200 OK\nhere:1 /");
 }
 
 TEST(Server, RefusesABodyWhileItIsStillBeingSent) {
@@ -186,6 +199,19 @@ TEST(Server, AnswersWhatAHandlerThrowsAndNeverForgesFields) {
   EXPECT_EQ(client.read_answer(),
             "HTTP/1.1 500 Internal Server Error\n{\"error\":\"blocking task failed: a \\\"bad\\\" day\"}");
   EXPECT_THAT(client.read_answer(), StartsWith("HTTP/1.1 500 "));
+}
+
+TEST(Server, ServesOnAfterAnyException) {
+  set_log_filter("off");
+  const auto server = serve(echo, {.immediate = [](const Request& request) -> bool {
+                              if (request.path == "/throw") throw std::runtime_error("no thread left");
+                              return false;
+                            }});
+  for (int connection = 0; connection < 8; ++connection) {
+    RawClient client(server->port());
+    client.send("GET /a HTTP/1.1\r\n\r\nGET /throw HTTP/1.1\r\n\r\n");
+    EXPECT_THAT(client.read_to_end(), EndsWith("GET /a? "));
+  }
 }
 
 TEST(Server, DrainsWhileStreamsSayGoodbyeAndThenStops) {

@@ -63,7 +63,7 @@ Result<std::shared_ptr<Transfer>> Transfer::prepare(ClientRequest request, Atten
     return fail(ErrorKind::invalid, "invalid URL: it must begin with \"http://\" or \"https://\" and a host");
   TRY(check_headers(request.headers));
 
-  const ProxyChoice choice = choose_proxy(url->scheme);
+  const ProxyChoice choice = choose_proxy(*url);
   std::optional<Url> proxy;
   if (!choice.address.empty()) {
     proxy = parse_url(choice.address.contains("://") ? choice.address : "http://" + choice.address);

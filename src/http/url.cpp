@@ -3,6 +3,7 @@
 #include <curl/curl.h>
 
 #include "base/text.h"
+#include "os/ip_address.h"
 
 namespace corvid::http {
 namespace {
@@ -15,19 +16,24 @@ std::string part(CURLU* url, CURLUPart which) {
   return result;
 }
 
-}  // namespace
+using Handle = std::unique_ptr<CURLU, decltype(&curl_url_cleanup)>;
 
-std::optional<Url> parse_url(std::string_view text) {
-  // The parser would forgive one slash or three.
+// A relative text is taken from what the handle holds.
+bool set(const Handle& url, std::string_view text) {
+  constexpr unsigned options = CURLU_NON_SUPPORT_SCHEME | CURLU_URLENCODE;
+  return !text.contains('\0') &&
+         curl_url_set(url.get(), CURLUPART_URL, std::string(text).c_str(), options) == CURLUE_OK;
+}
+
+// The parser would forgive one slash or three.
+bool is_absolute(std::string_view text) {
   const size_t colon = text.find(':');
   const std::string_view rest = colon == std::string_view::npos ? "" : text.substr(colon + 1);
-  if (!rest.starts_with("//") || rest.starts_with("///") || text.contains('\0')) return std::nullopt;
+  return rest.starts_with("//") && !rest.starts_with("///");
+}
 
-  const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
-  constexpr unsigned options = CURLU_NON_SUPPORT_SCHEME | CURLU_URLENCODE;
-  if (curl_url_set(url.get(), CURLUPART_URL, std::string(text).c_str(), options) != CURLUE_OK)
-    return std::nullopt;
-  return Url{
+Url take_apart(const Handle& url) {
+  return {
       .text = part(url.get(), CURLUPART_URL),
       .scheme = part(url.get(), CURLUPART_SCHEME),
       .user = part(url.get(), CURLUPART_USER),
@@ -38,6 +44,31 @@ std::optional<Url> parse_url(std::string_view text) {
       .query = part(url.get(), CURLUPART_QUERY),
       .fragment = part(url.get(), CURLUPART_FRAGMENT),
   };
+}
+
+}  // namespace
+
+std::string Url::origin() const {
+  const bool usual =
+      port.empty() || (scheme == "http" && port == "80") || (scheme == "https" && port == "443");
+  return fmt::format("{}://{}{}{}", scheme, host, usual ? "" : ":", usual ? "" : port);
+}
+
+std::optional<Url> parse_url(std::string_view text) {
+  const Handle url(curl_url(), curl_url_cleanup);
+  if (!is_absolute(text) || !set(url, text)) return std::nullopt;
+  return take_apart(url);
+}
+
+std::optional<Url> resolve_url(std::string_view base, std::string_view reference) {
+  const Handle url(curl_url(), curl_url_cleanup);
+  if (!is_absolute(base) || reference.empty() || !set(url, base) || !set(url, reference)) return std::nullopt;
+  return take_apart(url);
+}
+
+bool is_loopback(const Url& url) {
+  return url.host == "localhost" || url.host.ends_with(".localhost") || url.host == "[::1]" ||
+         (url.host.starts_with("127.") && is_ipv4_address(url.host));
 }
 
 }  // namespace corvid::http

@@ -19,11 +19,18 @@ struct Url {
   std::string query;
   std::string fragment;
 
+  /// "https://host", and its port unless that is the scheme's own.
+  std::string origin() const;
   /// "host" or "host:port", fit for messages and logs: never with user name or password.
   std::string address() const { return port.empty() ? host : host + ":" + port; }
 };
 
 /// Any scheme, but always with a host. Nothing when the text is no such URL.
 std::optional<Url> parse_url(std::string_view text);
+/// What a reference means in a document at `base`, such as the place that a redirect names.
+std::optional<Url> resolve_url(std::string_view base, std::string_view reference);
+
+/// Whether it leads to this machine itself.
+bool is_loopback(const Url& url);
 
 }  // namespace corvid::http

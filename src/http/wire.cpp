@@ -31,11 +31,21 @@ class Parser : public beast::http::basic_parser<true> {
  private:
   void on_request_impl(beast::http::verb, beast::string_view method, beast::string_view target, int version,
                        error_code& error) override {
-    if (!target.starts_with('/') && target != "*") error = beast::http::error::bad_target;
+    // Clients of proxies send whole addresses, whose host then counts.
+    if (beast::iequals(target.substr(0, 7), "http://")) {
+      target.remove_prefix(7);
+      const auto end = std::min(target.find_first_of("/?"), target.size());
+      host_ = view(target.substr(0, end));
+      target.remove_prefix(end);
+      if (host_.empty() || host_.contains('@')) error = beast::http::error::bad_target;
+    } else if (!target.starts_with('/') && target != "*") {
+      error = beast::http::error::bad_target;
+    }
     http_1_0 = version == 10;
     request_.method = view(method);
     const auto question_mark = target.find('?');
     request_.path = view(target.substr(0, question_mark));
+    if (request_.path.empty()) request_.path = "/";
     if (question_mark != target.npos) request_.query = view(target.substr(question_mark + 1));
     head_size_ = target.size();
   }
@@ -49,13 +59,19 @@ class Parser : public beast::http::basic_parser<true> {
       error = beast::http::error::header_limit;
     if (field == beast::http::field::transfer_encoding && !beast::iequals(value, "chunked"))
       error = beast::http::error::bad_transfer_encoding;
+    // Who judges the host must see the one that others have gone by.
+    if (field == beast::http::field::host && std::exchange(has_host_, true))
+      error = beast::http::error::bad_field;
+    if (field == beast::http::field::host && !host_.empty()) value = host_;
     if (field == beast::http::field::expect)
       expects_continue = !http_1_0 && beast::iequals(value, "100-continue");
     request_.headers.add(std::string(name), std::string(value));
   }
 
   void on_response_impl(int, beast::string_view, int, error_code&) override {}
-  void on_header_impl(error_code&) override {}
+  void on_header_impl(error_code&) override {
+    if (!host_.empty() && !has_host_) request_.headers.add("Host", host_);
+  }
 
   void on_body_init_impl(const boost::optional<uint64_t>& length, error_code&) override {
     // Only address space: the system gives memory for what really arrives.
@@ -80,6 +96,8 @@ class Parser : public beast::http::basic_parser<true> {
   Request& request_;
   const size_t body_limit_;
   size_t head_size_ = 0;
+  std::string host_;  // from the target
+  bool has_host_ = false;
 };
 
 RequestReader::Event event_of(error_code error) {
@@ -129,6 +147,10 @@ RequestReader::Event RequestReader::read(std::string_view& input) {
   Parser& parser = *impl_->parser;
   const bool had_head = parser.is_header_done();
   if (had_head && body_too_large()) return Event::body_too_large;
+  // Some clients end a body with a line break that doesn't belong to it.
+  while (!parser.got_some() && skip_prefix(input, "\r\n")) {
+  }
+  if (!parser.got_some() && input == "\r") return Event::need_more;
   while (!parser.is_done() && !input.empty()) {
     // The parser aborts when the end of a chunked body, five bytes at least, comes in smaller pieces.
     if (parser.is_header_done() && parser.chunked() && input.size() < 5) break;

@@ -65,17 +65,17 @@ std::string png_of_size(const std::string& size) {
 
 struct Decoded {
   int width, height;
-  std::vector<double> top_left;
+  std::vector<double> pixel;
 };
 
-Decoded decode(const std::string& bytes) {
+Decoded decode(const std::string& bytes, int x = 1, int y = 1) {
   VipsImage* image = vips_image_new_from_buffer(bytes.data(), bytes.size(), "", nullptr);
   EXPECT_TRUE(image) << vips_error_buffer();
   Decoded decoded{vips_image_get_width(image), vips_image_get_height(image), {}};
   double* pixel = nullptr;
   int channels = 0;
-  vips_getpoint(image, &pixel, &channels, 1, 1, nullptr);
-  decoded.top_left.assign(pixel, pixel + channels);
+  vips_getpoint(image, &pixel, &channels, x, y, nullptr);
+  decoded.pixel.assign(pixel, pixel + channels);
   g_free(pixel);
   g_object_unref(image);
   return decoded;
@@ -117,7 +117,7 @@ TEST_F(FitImage, TurnsShrinksAndConverts) {
     EXPECT_THAT(turned.notes, ElementsAre(converted));
     const Decoded decoded = decode(*turned.bytes);
     EXPECT_EQ(decoded.width, orientation < 5 ? 64 : 32) << orientation;
-    EXPECT_NEAR(decoded.top_left[0], top_left, 3) << orientation;
+    EXPECT_NEAR(decoded.pixel[0], top_left, 3) << orientation;
   }
 
   const auto tiff = fit(encode(two_halves(8, 8), ".tif"), "").value();
@@ -134,7 +134,30 @@ TEST_F(FitImage, TakesJpegForLargeOnes) {
   EXPECT_EQ(fitted.mime_type, "image/jpeg");
   EXPECT_THAT(fitted.notes, ElementsAre("[Image converted from image/png to image/jpeg.]"));
   EXPECT_LE(fitted.bytes->size(), 3'538'941);
-  EXPECT_GT(decode(*fitted.bytes).top_left[0], 240);  // what was transparent is white
+  EXPECT_GT(decode(*fitted.bytes).pixel[0], 240);  // what was transparent is white
+}
+
+// A red, a green and a blue card, on noise that makes a JPEG of them.
+TEST_F(FitImage, KeepsTheColoursOfPhotos) {
+  Bytes pixels = noise(1500, 1100, 3);
+  for (int y = 0; y < 300; ++y)
+    for (int x = 0; x < 900; ++x)
+      for (int channel = 0; channel < 3; ++channel)
+        pixels.values[static_cast<size_t>(y * 1500 + x) * 3 + channel] = x / 300 == channel ? 250 : 5;
+  const auto fitted = fit(encode(pixels, ".png"), "image/png").value();
+  ASSERT_EQ(fitted.mime_type, "image/jpeg");
+  for (int card = 0; card < 3; ++card) {
+    const auto colour = decode(*fitted.bytes, card * 300 + 150, 150).pixel;
+    for (int channel = 0; channel < 3; ++channel)
+      EXPECT_NEAR(colour.at(channel), channel == card ? 250 : 5, 25);
+  }
+}
+
+TEST_F(FitImage, ReadsAJpegWithoutItsLastMark) {
+  const std::string photo = encode(noise(64, 64, 3), ".jpg");
+  const auto fitted = fit(photo.substr(0, photo.size() - 2), "image/jpeg");
+  ASSERT_TRUE(fitted) << fitted.error().message;
+  EXPECT_EQ(fitted->mime_type, "image/jpeg");
 }
 
 TEST_F(FitImage, SaysWhatIsWrong) {

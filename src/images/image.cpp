@@ -44,6 +44,23 @@ Result<> start_library() {
   return {};
 }
 
+constexpr std::string_view jpeg_start = "\xFF\xD8", jpeg_scan = "\xFF\xDA", jpeg_end = "\xFF\xD9";
+
+// Some programs leave out the mark behind the last pixel.
+bool is_jpeg_without_end(std::string_view bytes) {
+  const size_t scan = bytes.starts_with(jpeg_start) ? bytes.rfind(jpeg_scan) : bytes.npos;
+  return scan != bytes.npos && bytes.find(jpeg_end, scan) == bytes.npos;
+}
+
+// With the mark, the library only leaves a word about missing pixels.
+VipsSource* source_with_jpeg_end(std::string_view bytes) {
+  const std::string whole = std::string(bytes) + std::string(jpeg_end);
+  VipsBlob* blob = vips_blob_copy(whole.data(), whole.size());
+  VipsSource* source = vips_source_new_from_blob(blob);
+  vips_area_unref(VIPS_AREA(blob));
+  return source;
+}
+
 template <class Object>
 struct Unref {
   void operator()(Object* object) const { g_object_unref(object); }
@@ -88,8 +105,9 @@ Result<Image> Image::open(std::string_view bytes, const CancelCheck& cancelled) 
   if (const PictureFormat* format = find_picture_format(bytes))
     return from_picture(TRY(format->decode(bytes)), cancelled);
 
+  const bool without_end = is_jpeg_without_end(bytes);
   const std::unique_ptr<VipsSource, Unref<VipsSource>> source(
-      vips_source_new_from_memory(bytes.data(), bytes.size()));
+      without_end ? source_with_jpeg_end(bytes) : vips_source_new_from_memory(bytes.data(), bytes.size()));
   const char* found = vips_foreign_find_load_source(source.get());
   vips_error_clear();
   const std::string_view reader = found ? found : "";
@@ -101,7 +119,10 @@ Result<Image> Image::open(std::string_view bytes, const CancelCheck& cancelled) 
   Image opened(image, cancelled);
   TRY(check_picture_size(static_cast<uint64_t>(vips_image_get_width(image)),
                          static_cast<uint64_t>(vips_image_get_height(image)), VIPS_IMAGE_SIZEOF_PEL(image)));
-  return opened;
+  if (!without_end) return opened;
+  Image whole = TRY(opened.in_memory());
+  if (*vips_error_buffer() != 0) return damaged();
+  return whole;
 }
 
 ImageSize Image::size() const {
@@ -158,6 +179,7 @@ Result<Image> Image::resize(ImageSize size) const {
 }
 
 Result<Image> Image::without_alpha() const {
+  if (!vips_image_hasalpha(image_.get())) return in_memory();  // flattening would take colours for it
   const std::unique_ptr<VipsArrayDouble,
                         decltype([](VipsArrayDouble* array) { vips_area_unref(VIPS_AREA(array)); })>
       white(vips_array_double_newv(1, 255.0));

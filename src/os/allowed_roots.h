@@ -9,19 +9,30 @@
 
 namespace corvid {
 
+enum class RootUse : uint8_t { write, read };
+
+struct AllowedRoot {
+  std::string path;
+  RootUse use = RootUse::write;  // who may write may read
+  bool operator==(const AllowedRoot&) const = default;
+};
+
 /// Grows only. One list serves the whole process; hand it on by reference.
-using AllowedRoots = Guarded<std::vector<std::string>>;
+using AllowedRoots = Guarded<std::vector<AllowedRoot>>;
 
-/// Adds the place that `path` leads to, unless it is there already. An empty path adds nothing.
-void add_allowed_root(AllowedRoots& roots, const std::string& path);
+/// Adds the place that `path` leads to, a folder or a single file, unless it is there already. An empty path
+/// adds nothing.
+void add_allowed_root(AllowedRoots& roots, const std::string& path, RootUse use = RootUse::write);
 
-/// A copy, in the order in which they were added.
+/// Those for writing, in the order in which they were added.
 std::vector<std::string> allowed_roots_snapshot(const AllowedRoots& roots);
 
 /// Whether opening or creating `path` stays inside one of the folders, wherever links lead.
-bool path_within_allowed_roots(const AllowedRoots& roots, const std::string& path);
+bool path_within_allowed_roots(const AllowedRoots& roots, const std::string& path,
+                               RootUse use = RootUse::write);
 /// The same for a place that is known already, by its text alone.
-bool place_within_allowed_roots(const AllowedRoots& roots, std::string_view place);
+bool place_within_allowed_roots(const AllowedRoots& roots, std::string_view place,
+                                RootUse use = RootUse::write);
 /// The same for a path that someone sent us: a relative one, which we would take from our own
 /// folder, is refused.
 bool path_str_within_allowed_roots(const AllowedRoots& roots, const std::string& path);

@@ -1,6 +1,7 @@
 #include "os/child_guard.h"
 
 #include <signal.h>
+#include <sys/prctl.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -8,7 +9,6 @@
 #include <map>
 #include <string_view>
 
-#include "os/path.h"
 #include "os/process_tree.h"
 #include "os/spawn.h"
 
@@ -22,40 +22,60 @@ std::atomic<bool> guarding = false;
 struct Message {
   pid_t child = 0;
   bool runs = false;
+  std::chrono::milliseconds grace{0};
 };
+
+struct Child {
+  unsigned long long start_time;  // tells the child from a later process of the same id
+  std::chrono::milliseconds grace;
+};
+
+// Asks those that have time to end, kills the others meanwhile, and then what is left.
+void end_children(const std::map<pid_t, Child>& children) {
+  using Clock = std::chrono::steady_clock;
+  std::multimap<std::chrono::milliseconds, ProcessTree> trees;
+  for (const auto& [id, child] : children) {
+    // As long as anything of a child's session lives, no other process gets its id.
+    const auto now = process_start_time(id);
+    if (now == 0 || now == child.start_time) trees.emplace(child.grace, ProcessTree(id));
+  }
+  const auto start = Clock::now();
+  for (auto& [grace, tree] : trees)
+    if (grace.count() > 0) tree.ask_to_end();
+  for (auto& [grace, tree] : trees) {
+    tree.wait_until(start + grace);
+    tree.kill();
+  }
+}
 
 [[noreturn]] void guard() {
   // A stop meant for all processes of a service reaches us too. We end when the program has.
   for (const int number : {SIGINT, SIGTERM, SIGHUP}) ::signal(number, SIG_IGN);
-  std::map<pid_t, unsigned long long> children;  // with their start times
+  ::prctl(PR_SET_NAME, "child-guard");
+  std::map<pid_t, Child> children;
   Message message;
   while (TEMP_FAILURE_RETRY(::read(STDIN_FILENO, &message, sizeof message)) == sizeof message)
     if (message.runs)
-      children.emplace(message.child, process_start_time(message.child));
+      children.emplace(message.child, Child{process_start_time(message.child), message.grace});
     else
       children.erase(message.child);
-  for (const auto& [child, start_time] : children) {
-    // As long as anything of a child's session lives, no other process gets its id.
-    const auto now = process_start_time(child);
-    if (now == 0 || now == start_time) kill_process_tree(child);
-  }
+  end_children(children);
   ::_exit(0);
 }
 
 Descriptor start_guard() {
   auto pipe = open_pipe();
   if (!pipe) return {};
-  // It needs nothing of our environment, where secrets may stand.
-  const ProcessCommand command{.program = absolute_normalized_path("/proc/self/exe"),
-                               .arguments = {guard_argument},
-                               .environment = Environment{}};
+  // It needs nothing of our environment, where secrets may stand. Whoever kills all processes that are called
+  // as we are mustn't find it.
+  const ProcessCommand command{
+      .program = "/proc/self/exe", .arguments = {guard_argument}, .environment = Environment{}};
   if (!spawn_detached(command, std::move(pipe->reader))) return {};
   return std::move(pipe->writer);
 }
 
-void tell(int pipe, const Message& message) {
-  if (pipe >= 0) [[maybe_unused]]
-    const auto size = TEMP_FAILURE_RETRY(::write(pipe, &message, sizeof message));
+bool tell(int pipe, const Message& message) {
+  return pipe >= 0 && TEMP_FAILURE_RETRY(::write(pipe, &message, sizeof message)) == sizeof message;
 }
 
 }  // namespace
@@ -71,8 +91,8 @@ int pipe_to_guard() {
   return pipe.get();
 }
 
-void tell_guard_of_start(int pipe) {
-  tell(pipe, {::getpid(), true});
+bool tell_guard_of_start(int pipe, std::chrono::milliseconds grace) {
+  return tell(pipe, {::getpid(), true, grace});
 }
 
 void tell_guard_of_end(pid_t child) {

@@ -4,6 +4,8 @@
 
 #include <sys/types.h>
 
+#include <chrono>
+
 namespace corvid {
 
 /// Call it first in `main`. In the guard it never returns; anywhere else it makes children be guarded.
@@ -12,7 +14,8 @@ void guard_children(int argument_count, char** arguments);
 /// Starts the guard if none runs yet. Less than 0 when there is none.
 int pipe_to_guard();
 /// For a new process, before it becomes its program: were its parent to tell, both could be killed first.
-void tell_guard_of_start(int pipe);
+/// When the parent has gone, the process gets SIGTERM and this time to end. False when no guard hears it.
+bool tell_guard_of_start(int pipe, std::chrono::milliseconds grace);
 /// For whoever reaps a child.
 void tell_guard_of_end(pid_t child);
 

@@ -27,18 +27,17 @@ void ChildOutput::read_if(int ready, Poller& poller) {
   std::ranges::copy(unfinished_, buffer);
   const size_t waiting = unfinished_.size();
   const ssize_t size = TEMP_FAILURE_RETRY(read(reader_.get(), buffer + waiting, sizeof buffer - waiting));
-  if (size <= 0) {
-    poller.forget(reader_.get());
-    return close();
-  }
+  if (size < 0 && errno == EAGAIN) return;
+  if (size <= 0) return close(poller);
   const std::string_view bytes(buffer, waiting + static_cast<size_t>(size));
   const size_t complete = bytes.size() - unfinished_char_size(bytes);
   unfinished_ = bytes.substr(complete);
   if (complete > 0) receiver_(bytes.substr(0, complete));
 }
 
-void ChildOutput::close() {
+void ChildOutput::close(Poller& poller) {
   if (!open()) return;
+  poller.forget(reader_.get());
   reader_.close();
   if (const std::string rest = std::exchange(unfinished_, {}); !rest.empty()) receiver_(rest);
   if (on_end_) on_end_();
@@ -47,6 +46,11 @@ void ChildOutput::close() {
 void ChildInput::connect(Descriptor writer, size_t room) {
   writer_ = std::move(writer);
   room_ = room;
+}
+
+Result<> ChildInput::resize(const TerminalSize& size) const {
+  const std::lock_guard lock(mutex_);
+  return resize_terminal(writer_, size);
 }
 
 Result<uint64_t> ChildInput::write(std::string_view bytes, Poller& poller) {

@@ -9,6 +9,7 @@
 
 #include "os/descriptor.h"
 #include "os/poller.h"
+#include "os/process.h"
 
 namespace corvid {
 
@@ -25,7 +26,7 @@ class ChildOutput {
   void watch(Poller& poller) const { poller.watch(reader_.get(), true, false); }
   /// Passes on what there is if the stream is the one that is ready.
   void read_if(int ready, Poller& poller);
-  void close();
+  void close(Poller& poller);
 
  private:
   Descriptor reader_;
@@ -40,6 +41,8 @@ class ChildInput {
  public:
   /// `writer` must not block. No more than `room` bytes may wait.
   void connect(Descriptor writer, size_t room);
+  /// For one that is a terminal.
+  Result<> resize(const TerminalSize& size) const;
 
   /// Returns how many bytes were written since the start. Wakes `poller` when some have to wait.
   Result<uint64_t> write(std::string_view bytes, Poller& poller);

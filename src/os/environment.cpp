@@ -1,5 +1,6 @@
 #include "os/environment.h"
 
+#include <pwd.h>
 #include <unistd.h>
 
 #include "base/text.h"
@@ -59,6 +60,13 @@ Environment inherited_shell_env() {
   Environment environment = scrub_child_env(current_environment());
   for (const std::string_view name : withheld_from_shells) environment.erase(std::string(name));
   return environment;
+}
+
+std::optional<std::string> account_shell() {
+  passwd account{}, *found = nullptr;
+  char buffer[4096];
+  if (getpwuid_r(geteuid(), &account, buffer, sizeof buffer, &found) != 0 || !found) return std::nullopt;
+  return found->pw_shell;
 }
 
 }  // namespace corvid

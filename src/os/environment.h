@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -20,5 +21,8 @@ Environment scrub_child_env(Environment environment);
 /// What the agent's shell commands inherit: scrubbed, and without the marks of the session and
 /// trace that this server itself may have been started from.
 Environment inherited_shell_env();
+
+/// The shell that the system starts for the person whose account we run in.
+std::optional<std::string> account_shell();
 
 }  // namespace corvid

@@ -3,11 +3,13 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <filesystem>
 
 #include "base/ids.h"
+#include "base/text.h"
 #include "os/error.h"
 #include "os/path.h"
 
@@ -60,11 +62,31 @@ Result<std::optional<struct stat>> file_to_replace(const std::string& target) {
   return info;
 }
 
+// Access lists are among them. What only the system may set, it sets itself.
+Result<> copy_attributes(const std::string& from, const std::string& to) {
+  std::string names(4096, '\0');
+  ssize_t size = ::listxattr(from.c_str(), names.data(), names.size());
+  if (size < 0 && errno == ERANGE) {
+    names.resize(64 << 10);  // the most there can be
+    size = ::listxattr(from.c_str(), names.data(), names.size());
+  }
+  names.resize(std::max<ssize_t>(size, 0));
+  std::string value;
+  for (const std::string_view name : split(names, '\0')) {
+    if (name.empty()) continue;
+    value.resize(64 << 10);
+    const ssize_t length = ::getxattr(from.c_str(), name.data(), value.data(), value.size());
+    if (length < 0 || ::setxattr(to.c_str(), name.data(), value.data(), length, 0) == 0) continue;
+    if (name.starts_with("user.") || name.starts_with("system.posix_acl")) return fail_system();
+  }
+  return {};
+}
+
 // Only root can give a file to another owner, but anyone to a group of theirs.
-Result<> take_over_permissions(const std::string& path, const struct stat& old) {
+Result<> take_over_permissions(const std::string& path, const std::string& old_path, const struct stat& old) {
   if (::chown(path.c_str(), old.st_uid, old.st_gid) != 0) (void)!::chown(path.c_str(), -1, old.st_gid);
   if (::chmod(path.c_str(), old.st_mode & 0777) != 0) return fail_system();
-  return {};
+  return copy_attributes(old_path, path);
 }
 
 // Removes what a failed write left at the end of a file, unless others have written meanwhile.
@@ -92,25 +114,35 @@ ssize_t read_more(const Descriptor& file, std::string& content) {
   return count;
 }
 
-// Writes the new content beside the target, and then puts it in its place.
-Result<> put_in_place(const std::string& target, std::string_view content,
-                      const std::optional<struct stat>& old, const std::string& temporary,
-                      unsigned new_file_mode, const std::function<Result<>()>& last_look) {
-  TRY(write_new_file_synced(temporary, content, old ? secret_mode : new_file_mode));
-  Result<> result;
-  if (old) result = take_over_permissions(temporary, *old);
-  if (result && last_look) result = last_look();
-  if (result) result = rename_file(temporary, target);
-  if (!result) ::unlink(temporary.c_str());
-  return result;
+// Whoever may read the files may enter.
+constexpr unsigned folder_mode(unsigned file_mode) {
+  return file_mode | (file_mode & 0444) >> 2;
 }
+static_assert(folder_mode(secret_mode) == secret_folder_mode);
 
-// For a folder that takes no new files, and for a file that is a mount point.
+// For a folder that takes no new files, and for a file that is a mount point or has other names.
 Result<> overwrite_file(const std::string& path, std::string_view content) {
   const OpenFile file = TRY(open_regular(path, O_WRONLY | O_TRUNC));
   TRY(write_all(file.descriptor, content));
   if (::fsync(file.descriptor.get()) != 0) return fail_system();
   return {};
+}
+
+// Writes the new content beside the target, and then puts it in its place.
+Result<> put_in_place(const std::string& target, std::string_view content,
+                      const std::optional<struct stat>& old, const std::string& temporary,
+                      unsigned new_file_mode, const std::function<Result<>()>& last_look) {
+  if (old && old->st_nlink > 1) {
+    if (last_look) TRY(last_look());
+    return overwrite_file(target, content);
+  }
+  TRY(write_new_file_synced(temporary, content, old ? secret_mode : new_file_mode));
+  Result<> result;
+  if (old) result = take_over_permissions(temporary, target, *old);
+  if (result && last_look) result = last_look();
+  if (result) result = rename_file(temporary, target);
+  if (!result) ::unlink(temporary.c_str());
+  return result;
 }
 
 }  // namespace
@@ -162,13 +194,13 @@ Result<> create_folder(const std::string& path, unsigned mode) {
   return {};
 }
 
-Result<> create_folders(const std::string& path) {
-  auto result = create_folder(path);
+Result<> create_folders(const std::string& path, unsigned mode) {
+  auto result = create_folder(path, mode);
   if (result) return result;
   if (const std::string parent = parent_path(path);
       result.error().kind == ErrorKind::not_found && parent != path) {
-    TRY(create_folders(parent));
-    result = create_folder(path);
+    TRY(create_folders(parent, mode));
+    result = create_folder(path, mode);
   }
   if (!result && result.error().kind == ErrorKind::exists && is_folder(path)) return {};
   return result;
@@ -278,7 +310,7 @@ Result<> write_file(const std::string& path, std::string_view content, unsigned 
                     const CancelToken& cancel) {
   const std::string target = absolute_normalized_path(path);
   const std::string folder = parent_path(target);
-  TRY(create_folders(folder));
+  TRY(create_folders(folder, folder_mode(new_file_mode)));
   const auto old = TRY(file_to_replace(target));
   // The name is cut because the system allows 255 bytes.
   const std::string temporary =
@@ -306,7 +338,7 @@ Result<> replace_file(const std::string& path, std::string_view content, const R
 }
 
 Result<> append_file(const std::string& path, std::string_view bytes, unsigned new_file_mode) {
-  TRY(create_folders(parent_path(path)));
+  TRY(create_folders(parent_path(path), folder_mode(new_file_mode)));
   const OpenFile file = TRY(open_regular(path, O_WRONLY | O_APPEND | O_CREAT, new_file_mode));
   return write_all(file.descriptor, bytes);
 }

@@ -43,7 +43,7 @@ Result<std::vector<FolderEntry>> list_folder(Descriptor folder);
 /// Makes one folder, which must not exist yet.
 Result<> create_folder(const std::string& path, unsigned mode = 0777);
 /// Makes a folder and those above it; one that is there already is fine.
-Result<> create_folders(const std::string& path);
+Result<> create_folders(const std::string& path, unsigned mode = 0777);
 
 /// Moves a file or folder, within one file system. A file already there is replaced.
 Result<> rename_file(const std::string& from, const std::string& to);
@@ -85,18 +85,19 @@ Result<std::string> read_file(const std::string& path, size_t limit = usual_read
 Result<std::string> read_file(const OpenFile& file, size_t limit = usual_read_limit,
                               const CancelToken& cancel = CancelToken::none());
 
-/// Permissions of new files; the umask narrows the usual ones.
+/// Permissions of new files; the umask narrows the usual ones. Folders made on the way admit the same people.
 constexpr unsigned usual_mode = 0666;
 constexpr unsigned secret_mode = 0600;
+constexpr unsigned secret_folder_mode = 0700;
 
 /// Writes a file that must not exist yet, to the disk itself. A failure leaves nothing of it.
 Result<> write_new_file_synced(const std::string& path, std::string_view content, unsigned mode = usual_mode);
 
 /// Replaces a whole file in one step, and makes missing folders. Whoever reads it, and whatever
 /// is killed when, finds the old content or the new. A link stays and its target is written. An
-/// existing file keeps its permissions; what is read-only or no regular file is refused. Only where
-/// the folder lets nobody put a new file in its place is the old one overwritten. A token that fires
-/// before the last step leaves the old content.
+/// existing file keeps its permissions and attributes; what is read-only or no regular file is refused. Only
+/// where the folder lets nobody put a new file in its place, or the old one has further names, is it
+/// overwritten. A token that fires before the last step leaves the old content.
 Result<> write_file(const std::string& path, std::string_view content, unsigned new_file_mode = usual_mode,
                     const CancelToken& cancel = CancelToken::none());
 

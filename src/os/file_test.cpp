@@ -5,6 +5,7 @@
 #include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include "os/full_disk.h"
@@ -38,6 +39,20 @@ TEST(File, WritingKeepsLinksAndPermissions) {
   EXPECT_EQ(read_file(target), "replaced");
   EXPECT_EQ(link_info(link)->kind, FileKind::link);
   EXPECT_THAT(names_in(folder / "made"), testing::ElementsAre("target"));
+}
+
+TEST(File, WritingKeepsOtherNamesAndAttributes) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "a", other = folder / "b";
+  ASSERT_TRUE(write_file(path, "old"));
+  if (::setxattr(path.c_str(), "user.origin", "x", 1, 0) == 0) {  // not every file system has them
+    ASSERT_TRUE(write_file(path, "new"));
+    char value = 0;
+    EXPECT_EQ(::getxattr(path.c_str(), "user.origin", &value, 1), 1);
+  }
+  ASSERT_EQ(::link(path.c_str(), other.c_str()), 0);
+  ASSERT_TRUE(write_file(path, "for both"));
+  EXPECT_EQ(read_file(other), "for both");
 }
 
 TEST(File, RefusesWhatIsNoRegularFile) {

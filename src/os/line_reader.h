@@ -27,6 +27,8 @@ class LineReader {
   /// Without its line feed. Valid until the next call.
   std::string_view line() const { return line_; }
   const OpenFile& file() const { return file_; }
+  /// For other uses: nothing more can be read with this.
+  OpenFile take_file() { return std::move(file_); }
   /// Where it begins in the file.
   uint64_t offset() const { return begin_ - line_.size() - had_break_; }
 

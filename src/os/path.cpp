@@ -26,13 +26,6 @@ std::string_view without_trailing_slashes(std::string_view path) {
   return path.substr(0, path.find_last_not_of('/') + 1);
 }
 
-std::optional<std::string> read_link(const std::string& path) {
-  char target[PATH_MAX];
-  const ssize_t size = ::readlink(system_path(path), target, sizeof target);
-  if (size <= 0) return std::nullopt;
-  return std::string(target, size);
-}
-
 std::optional<std::string> current_folder() {
   char folder[PATH_MAX];
   if (!::getcwd(folder, sizeof folder) || folder[0] != '/') return std::nullopt;
@@ -40,6 +33,13 @@ std::optional<std::string> current_folder() {
 }
 
 }  // namespace
+
+std::optional<std::string> read_link(const std::string& path) {
+  char target[PATH_MAX];
+  const ssize_t size = ::readlink(system_path(path), target, sizeof target);
+  if (size <= 0) return std::nullopt;
+  return std::string(target, size);
+}
 
 const char* system_path(const std::string& path) {
   return path.find('\0') == std::string::npos ? path.c_str() : "";
@@ -123,6 +123,16 @@ std::string absolute_normalized_path(const std::string& path) {
   return resolved.empty() ? "/" : resolved;
 }
 
+std::string absolute_path_of_name(const std::string& path) {
+  const std::string name = file_name(path);
+  if (name.empty() || name == "." || name == "..") return absolute_normalized_path(path);
+  return join_path(absolute_normalized_path(parent_path(path)), name);
+}
+
+std::string absolute_path(const std::string& path) {
+  return normalize_path_lexically(join_path(current_folder().value_or(""), path));
+}
+
 Result<std::string> canonical_path(const std::string& path) {
   const std::unique_ptr<char, decltype(&::free)> resolved(::realpath(system_path(path), nullptr), ::free);
   if (!resolved) return fail_system();
@@ -130,7 +140,13 @@ Result<std::string> canonical_path(const std::string& path) {
 }
 
 bool path_is_within(std::string_view path, std::string_view root) {
-  return path.starts_with(root) && (path.size() == root.size() || path[root.size()] == '/');
+  return path == root || path_below(path, root);
+}
+
+std::optional<std::string_view> path_below(std::string_view path, std::string_view folder) {
+  if (!skip_prefix(path, folder)) return std::nullopt;
+  if (!folder.ends_with('/') && !skip_prefix(path, "/")) return std::nullopt;
+  return path.empty() ? std::nullopt : std::optional(path);
 }
 
 bool same_path(const std::string& a, const std::string& b) {

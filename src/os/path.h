@@ -30,12 +30,25 @@ std::string normalize_path_lexically(std::string_view path);
 /// followed, dangling ones too, and names that don't exist yet are kept. Never fails.
 std::string absolute_normalized_path(const std::string& path);
 
+/// The same for the name itself, when that may be a link that stands for nothing else: only links on the way
+/// to it are followed.
+std::string absolute_path_of_name(const std::string& path);
+
+/// `path` taken from our own folder, by the text alone: links stay as they are.
+std::string absolute_path(const std::string& path);
+
 /// As absolute_normalized_path, but fails when nothing is there.
 Result<std::string> canonical_path(const std::string& path);
 
+/// What a link says; nothing when it is none.
+std::optional<std::string> read_link(const std::string& path);
+
 /// Whether a path is the root or lies below it, by the text alone. Give it paths that went
-/// through absolute_normalized_path. The root folder "/" contains only itself.
+/// through absolute_normalized_path.
 bool path_is_within(std::string_view path, std::string_view root);
+/// What follows the folder's own path, as in "b/c" for "/a/b/c" and "/a"; nothing unless the path lies
+/// below that folder.
+std::optional<std::string_view> path_below(std::string_view path, std::string_view folder);
 
 /// Whether both lead to the same place; paths to nothing are the same when their texts are.
 bool same_path(const std::string& a, const std::string& b);

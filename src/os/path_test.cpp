@@ -35,7 +35,10 @@ TEST(Path, ContainmentComparesWholeNames) {
   EXPECT_FALSE(path_is_within("/workshop", "/work"));
   EXPECT_FALSE(path_is_within("/Work/a", "/work"));
   EXPECT_TRUE(path_is_within("/", "/"));
-  EXPECT_FALSE(path_is_within("/a", "/"));
+  EXPECT_TRUE(path_is_within("/a", "/"));
+  EXPECT_EQ(path_below("/a/b", "/"), "a/b");
+  EXPECT_EQ(path_below("/a/b", "/a"), "b");
+  EXPECT_EQ(path_below("/a", "/a"), std::nullopt);
 }
 
 TEST(Path, ResolvesToThePlaceThatTheSystemWouldOpen) {

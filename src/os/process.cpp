@@ -1,6 +1,7 @@
 #include "os/process.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -19,6 +20,9 @@ constexpr auto never = Clock::time_point::max();
 
 // What is still in the pipes when a program ends arrives within this time.
 constexpr std::chrono::milliseconds last_output{100};
+
+// For a killed program. One of another user can't be killed, and one that waits for a dead disk doesn't end.
+constexpr std::chrono::milliseconds last_moment{1500};
 
 // "12s", "1.5s", "250ms"
 std::string format_duration(std::chrono::nanoseconds duration) {
@@ -40,19 +44,25 @@ class ChildProcess::Impl {
   Result<uint64_t> write(std::string_view bytes) { return input_.write(bytes, poller_); }
   uint64_t taken_input() const { return input_.taken(); }
   void close_input() { input_.finish(poller_); }
+  Result<> resize(const TerminalSize& size) const { return input_.resize(size); }
   void signal(int number) const { send_signal(process_, number); }
   int id() const { return pid_; }
 
  private:
+  Result<StandardStreams> open_streams();
+  Result<StandardStreams> open_terminal();
   bool reading() const { return output_.open() || errors_.open(); }
   void handle_exit();
   void handle_time();
   void stop(Error reason);
   void kill_all();
+  void close_streams();
   void reap();
+  void leave_behind();
 
   ChildOptions options_;
   pid_t pid_ = 0;
+  ProcessTree tree_{0};
   Descriptor process_;  // readable for good once the child has ended
   Poller poller_;
   ChildOutput output_;
@@ -60,17 +70,23 @@ class ChildProcess::Impl {
   ChildInput input_;
   Clock::time_point until_ = never;  // when the time-out, the grace or the reading after the exit ends
   std::optional<Error> stopped_;     // why we ended it
+  bool killed_ = false;
   bool exited_ = false;
+  bool left_behind_ = false;
   std::optional<int> exit_code_;  // once reaped
 };
 
 ChildProcess::Impl::~Impl() {
-  if (pid_ == 0 || exit_code_) return;
-  kill_process_tree(pid_);
-  reap();
+  if (pid_ == 0 || exit_code_ || left_behind_) return;
+  tree_.kill();
+  pollfd end{process_.get(), POLLIN, 0};
+  if (!process_ || poll(&end, 1, static_cast<int>(last_moment.count())) != 0)
+    reap();
+  else
+    leave_behind();
 }
 
-Result<> ChildProcess::Impl::start(const ProcessCommand& command) {
+Result<StandardStreams> ChildProcess::Impl::open_streams() {
   StandardStreams streams;
   streams.output = TRY(output_.connect(options_.on_output, options_.on_output_end));
   streams.errors = TRY(errors_.connect(options_.on_errors));
@@ -80,7 +96,25 @@ Result<> ChildProcess::Impl::start(const ProcessCommand& command) {
     input_.connect(std::move(pipe.writer), options_.input_room);
     streams.input = std::move(pipe.reader);
   }
-  pid_ = TRY(spawn(command, std::move(streams)));
+  return streams;
+}
+
+Result<StandardStreams> ChildProcess::Impl::open_terminal() {
+  PseudoTerminal terminal = TRY(open_pseudo_terminal(*options_.terminal));
+  // One for each thread: whoever writes doesn't need the one that reads.
+  Descriptor writer(fcntl(terminal.ours.get(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
+  if (!writer) return fail_system();
+  input_.connect(std::move(writer), options_.input_room);
+  output_.connect(std::move(terminal.ours), options_.on_output, options_.on_output_end);
+  StandardStreams streams;
+  streams.terminal = std::move(terminal.theirs);
+  return streams;
+}
+
+Result<> ChildProcess::Impl::start(const ProcessCommand& command) {
+  StandardStreams streams = TRY(options_.terminal ? open_terminal() : open_streams());
+  pid_ = TRY(spawn(command, std::move(streams), options_.grace));
+  tree_ = ProcessTree(pid_);
   if (options_.timeout) until_ = Clock::now() + *options_.timeout;
   process_ = open_process(pid_);
   if (!process_) return fail_system();
@@ -95,6 +129,7 @@ Result<int> ChildProcess::Impl::wait(const CancelToken& cancel) {
   while (!exited_ || (reading() && Clock::now() < until_)) {
     if (cancel.cancelled()) stop(fail_cancelled().error());
     if (!exited_ && Clock::now() >= until_) handle_time();
+    if (left_behind_) break;
     const auto next = std::min(until_, options_.on_round ? options_.on_round() : never);
     input_.watch(poller_);
     for (const auto& ready : poller_.wait(next == never ? std::nullopt : std::optional(next))) {
@@ -106,10 +141,9 @@ Result<int> ChildProcess::Impl::wait(const CancelToken& cancel) {
       handle_exit();
     }
   }
-  if (reading() && options_.left_running == LeftRunning::awaited) kill_process_tree(pid_);
-  input_.close(poller_);
-  output_.close();
-  errors_.close();
+  if (exited_ && reading() && options_.left_running == LeftRunning::awaited) tree_.kill();
+  close_streams();
+  if (left_behind_) return fail(ErrorKind::busy, "the program can't be ended and still runs");
   reap();
   if (stopped_) return std::unexpected(*stopped_);
   return *exit_code_;
@@ -117,12 +151,15 @@ Result<int> ChildProcess::Impl::wait(const CancelToken& cancel) {
 
 void ChildProcess::Impl::handle_exit() {
   exited_ = true;
-  if (stopped_ || options_.left_running == LeftRunning::ended) kill_process_tree(pid_);
+  // The others have as much time as it had.
+  if (stopped_ && until_ != never) tree_.wait_until(until_);
+  if (stopped_ || options_.left_running == LeftRunning::ended) tree_.kill();
   if (stopped_ || options_.left_running != LeftRunning::awaited) until_ = Clock::now() + last_output;
 }
 
 // Of the program itself; the reading after its exit just stops.
 void ChildProcess::Impl::handle_time() {
+  if (killed_) return leave_behind();
   if (stopped_) return kill_all();
   stop({fmt::format("command timed out after {}", format_duration(*options_.timeout)), ErrorKind::timed_out});
 }
@@ -131,13 +168,30 @@ void ChildProcess::Impl::stop(Error reason) {
   if (stopped_) return;
   stopped_ = std::move(reason);
   if (exited_ || options_.grace.count() == 0) return kill_all();
-  kill(-pid_, SIGTERM);
+  if (options_.terminal) {
+    tree_.remember();
+    close_streams();
+  } else {
+    tree_.ask_to_end();
+  }
   until_ = Clock::now() + options_.grace;
 }
 
+void ChildProcess::Impl::close_streams() {
+  input_.close(poller_);
+  output_.close(poller_);
+  errors_.close(poller_);
+}
+
 void ChildProcess::Impl::kill_all() {
-  kill_process_tree(pid_);
-  until_ = exited_ ? Clock::now() + last_output : never;
+  tree_.kill();
+  killed_ = true;
+  until_ = Clock::now() + (exited_ ? last_output : last_moment);
+}
+
+void ChildProcess::Impl::leave_behind() {
+  left_behind_ = true;
+  reap_later(pid_);
 }
 
 void ChildProcess::Impl::reap() {
@@ -170,6 +224,9 @@ uint64_t ChildProcess::taken_input() const {
 void ChildProcess::close_input() {
   impl_->close_input();
 }
+Result<> ChildProcess::resize(const TerminalSize& size) {
+  return impl_->resize(size);
+}
 int ChildProcess::id() const {
   return impl_->id();
 }
@@ -193,6 +250,7 @@ Result<ProcessOutput> run_process(const ProcessCommand& command, const ProcessLi
     result.errors += bytes.substr(0, limits.errors - result.errors.size());
   };
   options.timeout = limits.timeout;
+  options.grace = limits.grace;
   options.left_running = LeftRunning::awaited;
   ChildProcess child = TRY(ChildProcess::start(command, std::move(options)));
   const Result<int> exit_code = child.wait(full);
@@ -203,6 +261,11 @@ Result<ProcessOutput> run_process(const ProcessCommand& command, const ProcessLi
 
 Result<> start_detached(const ProcessCommand& command) {
   return spawn_detached(command);
+}
+
+Result<> open_on_desktop(const std::string& target) {
+  return start_detached(
+      {.program = "xdg-open", .arguments = {target}, .environment = scrub_child_env(current_environment())});
 }
 
 }  // namespace corvid

@@ -1,7 +1,7 @@
 // Child processes: run a program to its end, or keep one and talk with it.
 //
-// Nothing here needs a shell. A child gets a session of its own without a terminal, so that it
-// can't ask there for a password; it inherits no descriptor but its three streams, and it dies
+// Nothing here needs a shell. A child gets a session of its own, by default without a terminal, so that
+// it can't ask there for a password; it inherits no descriptor but its three streams, and it dies
 // with this process, however that ends.
 #pragma once
 
@@ -35,6 +35,8 @@ struct ProcessLimits {
   size_t output = SIZE_MAX;
   /// What goes beyond this is dropped.
   size_t errors = SIZE_MAX;
+  /// From SIGTERM to SIGKILL when it has to end. Zero: killed at once.
+  std::chrono::milliseconds grace{0};
 };
 
 struct ProcessOutput {
@@ -53,11 +55,20 @@ Result<ProcessOutput> run_process(const ProcessCommand& command, const ProcessLi
 /// Starts a program that may outlive us, such as a browser. All its streams are empty.
 Result<> start_detached(const ProcessCommand& command);
 
+/// Has the desktop open an address or a folder, as a double click would. What opens gets none of the
+/// passwords and keys that we were started with.
+Result<> open_on_desktop(const std::string& target);
+
 /// What becomes of processes that a program leaves running when it ends by itself.
 enum class LeftRunning : uint8_t {
   ended,
   kept,     // what they still print is read for 100 ms
   awaited,  // until they close the program's output; at its time-out they end
+};
+
+struct TerminalSize {
+  uint16_t columns = 80;
+  uint16_t rows = 24;
 };
 
 struct ChildOptions {
@@ -74,7 +85,10 @@ struct ChildOptions {
   /// How much of what was written may wait for the program.
   size_t input_room = SIZE_MAX;
   std::optional<std::chrono::nanoseconds> timeout;
-  /// From SIGTERM to SIGKILL when it has to end. Zero: killed at once.
+  /// Runs it in a terminal of its own, which brings output and errors together and always takes input.
+  std::optional<TerminalSize> terminal;
+  /// From SIGTERM to SIGKILL when it has to end, also when this program is killed. Zero: killed at once. A
+  /// terminal hangs up instead, as when its window is closed.
   std::chrono::milliseconds grace{0};
   LeftRunning left_running = LeftRunning::ended;
 };
@@ -89,8 +103,8 @@ class ChildProcess {
   ~ChildProcess();
 
   /// Returns the exit code, 128 + n after signal n, once the program has ended and its output was
-  /// read. A time-out and a fired token end it with all that it started, and are errors. Call it
-  /// once.
+  /// read. A time-out and a fired token end it with all that it started, and are errors; of kind busy
+  /// when it can't be ended, as a program of another user, and was left running. Call it once.
   Result<int> wait(const CancelToken& cancel);
 
   /// As others see it, in /proc for example. After `wait` has returned it may be another's.
@@ -108,6 +122,8 @@ class ChildProcess {
   uint64_t taken_input() const;
   /// After what was written.
   void close_input();
+  /// Of its terminal. The programs there learn of it.
+  Result<> resize(const TerminalSize& size);
 
  private:
   class Impl;

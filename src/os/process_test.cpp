@@ -9,10 +9,18 @@
 #include <fstream>
 
 #include "base/task.h"
+#include "os/child_guard.h"
+#include "os/file.h"
 #include "os/process_tree.h"
+#include "os/temporary_folder.h"
 
 namespace corvid {
 namespace {
+
+// Before main: a test program is guarded as the real one is.
+[[gnu::constructor]] void start_guarded(int argument_count, char** arguments) {
+  guard_children(argument_count, arguments);
+}
 
 using namespace std::chrono_literals;
 using testing::HasSubstr;
@@ -221,34 +229,142 @@ TEST(ChildProcess, CallsBackAtTheTimeAskedFor) {
   EXPECT_FALSE(child.wait(cancel));
 }
 
-// The next test runs this one in a process of its own.
-TEST(ChildProcess, DISABLED_Helper) {
-  const auto print = [](std::string_view id) {
-    const std::string line = fmt::format("ids: {} {}", getpid(), id);
-    EXPECT_GT(write(STDOUT_FILENO, line.data(), line.size()), 0);
+// What a program in a terminal has shown, and a way to wait for it.
+class Screen {
+ public:
+  explicit Screen(ProcessCommand command, std::chrono::milliseconds grace = 0ms)
+      : child_(*ChildProcess::start(command, {.on_output = [this](std::string_view bytes) { show(bytes); },
+                                              .terminal = TerminalSize{.columns = 90, .rows = 30},
+                                              .grace = grace})) {
+    task_.start("wait", [this] { end_ = child_.wait(task_.token()); });
+  }
+
+  /// Everything up to this text, which mustn't have been seen before.
+  std::string read_until(std::string_view text) {
+    std::unique_lock lock(mutex_);
+    const auto end = [&] { return shown_.find(text, read_); };
+    EXPECT_TRUE(changed_.wait_for(lock, 30s, [&] { return end() != std::string::npos; })) << shown_;
+    const size_t from = std::exchange(read_, end() + text.size());
+    return shown_.substr(from, read_ - from);
+  }
+  void type(std::string_view keys) { EXPECT_TRUE(child_.write(keys)); }
+  ChildProcess& child() { return child_; }
+  Result<int> wait() {
+    task_.wait();
+    return end_;
+  }
+  void close() { task_.cancel(); }
+
+ private:
+  void show(std::string_view bytes) {
+    const std::lock_guard lock(mutex_);
+    shown_ += bytes;
+    changed_.notify_all();
+  }
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::string shown_;
+  size_t read_ = 0;
+  ChildProcess child_;
+  Result<int> end_ = 0;
+  TaskGroup task_;
+};
+
+TEST(ChildProcess, HasATerminalOfItsOwn) {
+  Screen screen(
+      {.program = "bash", .arguments = {"--norc", "-i"}, .environment = Environment{{"PS1", "$ "}}});
+  screen.read_until("$ ");
+  // What is typed is shown as well, so the commands themselves don't hold what is waited for.
+  screen.type("stty size; stty -a | grep -c '[ ]iutf8'; stty -echo\n");
+  EXPECT_THAT(screen.read_until("\r\n1\r\n"), HasSubstr("30 90"));
+  screen.type("trap 'stty size' WINCH; echo rea''dy\n");
+  screen.read_until("ready");
+  EXPECT_TRUE(screen.child().resize({.columns = 132, .rows = 50}));
+  screen.read_until("50 132");
+  screen.type("read -s -p 'Pass''word:' word </dev/tty; echo \"<$word>\"\n");
+  screen.read_until("Password:");
+  screen.type("secret\n");
+  screen.read_until("<secret>");
+  const auto press_while_it_sleeps = [&](std::string_view key) {
+    screen.type("sh -c 'echo sle''eping; exec sleep 1000'\n");
+    screen.read_until("sleeping\r\n");
+    screen.type(key);
+    screen.read_until("$ ");
+    screen.type("echo \"code $?\"\n");
   };
-  ChildProcess child = *ChildProcess::start(shell("echo $$; exec sleep 1000"), {.on_output = print});
-  EXPECT_EQ(child.wait(no_cancel), 0);
+  press_while_it_sleeps("\x03");
+  screen.read_until("code 130");
+  press_while_it_sleeps("\x1a");
+  screen.read_until("code 148");
+  screen.type("kill %1; exit 7\nexit 7\n");
+  EXPECT_EQ(screen.wait(), 7);
+}
+
+TEST(ChildProcess, ATerminalHangsUpBeforeItsProgramsAreKilled) {
+  const TemporaryFolder folder;
+  Screen screen({.program = "bash",
+                 .arguments = {"--norc", "-i"},
+                 .environment = Environment{{"PATH", "/usr/bin:/bin"}, {"HISTFILE", folder / "history"}}},
+                30s);
+  screen.type("(trap '' HUP; echo \"ids: $BASHPID $$ .\"; sleep 0.1; echo saved > " + (folder / "work") +
+              ")\n");
+  screen.read_until("\r\nids:");
+  const Watched watched(screen.read_until("."));
+  EXPECT_EQ(watched.count(), 2u);
+  screen.close();
+  EXPECT_EQ(screen.wait().error().kind, ErrorKind::cancelled);
+  EXPECT_TRUE(watched.all_end());
+  EXPECT_THAT(read_file(folder / "history").value(), HasSubstr("saved"));
+  EXPECT_EQ(read_file(folder / "work"), "saved\n");
+}
+
+// Of a program that is killed, one child has time to end, and both have left something in sessions of their
+// own.
+TEST(ChildProcess, DISABLED_Helper) {
+  const auto print = [](std::string_view line) {
+    const std::string whole = fmt::format("\nids: {} {}", getpid(), line);
+    EXPECT_GT(write(STDOUT_FILENO, whole.data(), whole.size()), 0);
+  };
+  constexpr auto script = "setsid sleep 1000 & echo $! $$; trap 'echo asked > \"$FILE\"; exit' TERM; ";
+  ChildProcess hasty =
+      *ChildProcess::start(shell(std::string(script) + "sleep 1000 & wait"), {.on_output = print});
+  ChildProcess patient = *ChildProcess::start(shell(std::string(script) + "sleep 1000 & wait"),
+                                              {.on_output = print, .grace = 30s});
+  TaskGroup tasks;
+  tasks.start("wait", [&] { EXPECT_TRUE(hasty.wait(no_cancel)); });
+  EXPECT_TRUE(patient.wait(no_cancel));
 }
 
 TEST(ChildProcess, DiesWithAParentThatIsKilled) {
+  const TemporaryFolder folder;
+  Environment environment = current_environment();
+  environment["FILE"] = folder / "asked";
   const ProcessCommand helper{
       .program = "/proc/self/exe",
-      .arguments = {"--gtest_also_run_disabled_tests", "--gtest_filter=ChildProcess.DISABLED_Helper"}};
+      .arguments = {"--gtest_also_run_disabled_tests", "--gtest_filter=ChildProcess.DISABLED_Helper"},
+      .environment = environment};
   std::string output;
   std::optional<Watched> watched;
   const auto on_output = [&](std::string_view bytes) {
     output += bytes;
-    const size_t start = output.find("ids: ");
-    if (start == std::string::npos || !output.ends_with('\n')) return;
-    watched.emplace(output.substr(start + 5));
-    kill(std::stoi(output.substr(start + 5)), SIGKILL);
+    std::string ids;
+    size_t lines = 0;
+    for (size_t at = 0; (at = output.find("\nids: ", at)) != std::string::npos; ++lines) {
+      const size_t end = output.find('\n', ++at);
+      if (end == std::string::npos) return;
+      ids += output.substr(at + 4, end - at - 4);
+    }
+    if (lines < 2 || watched) return;
+    watched.emplace(ids);
+    kill(std::stoi(ids), SIGKILL);
   };
   ChildProcess child =
       *ChildProcess::start(helper, {.on_output = on_output, .left_running = LeftRunning::kept});
   EXPECT_EQ(child.wait(no_cancel), 128 + SIGKILL);
-  EXPECT_EQ(watched->count(), 2u);
+  EXPECT_EQ(watched->count(), 6u);
   EXPECT_TRUE(watched->all_end());
+  EXPECT_EQ(read_file(folder / "asked"), "asked\n");
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "os/file.h"
+#include "os/poller.h"
 
 namespace corvid {
 namespace {
@@ -17,7 +18,6 @@ namespace {
 struct Process {
   pid_t id = 0;
   pid_t parent = 0;
-  pid_t group = 0;
   pid_t session = 0;
   unsigned long long start_time = 0;  // tells it from a later process of the same id
   auto operator<=>(const Process&) const = default;
@@ -33,8 +33,9 @@ std::optional<Process> read_process(pid_t id) {
   const char* fields = std::strrchr(text, ')');
   Process process{.id = id};
   if (fields == nullptr ||
-      std::sscanf(fields, ") %*c %d %d %d %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %llu",
-                  &process.parent, &process.group, &process.session, &process.start_time) != 4)
+      std::sscanf(fields, ") %*c %d %*d %d %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %llu",
+                  &process.parent, &process.session, &process.start_time) != 3 ||
+      process.session <= 0)
     return std::nullopt;
   return process;
 }
@@ -47,12 +48,15 @@ std::vector<Process> all_processes() {
   return processes;
 }
 
-std::vector<Process> processes_below(pid_t child) {
+using Known = std::vector<std::pair<pid_t, unsigned long long>>;
+
+std::vector<Process> processes_below(pid_t root, const Known& known) {
   std::vector<Process> others = all_processes();
   std::vector<Process> found;
-  std::set<pid_t> ids{child};
+  std::set<pid_t> ids{root}, sessions{root};
   const auto belongs = [&](const Process& process) {
-    return process.group == child || process.session == child || ids.contains(process.parent);
+    return sessions.contains(process.session) || ids.contains(process.parent) ||
+           std::ranges::find(known, std::pair(process.id, process.start_time)) != known.end();
   };
   // A parent may stand behind its children in the list.
   for (size_t before = SIZE_MAX; before != others.size();) {
@@ -60,6 +64,8 @@ std::vector<Process> processes_below(pid_t child) {
     std::erase_if(others, [&](const Process& process) {
       if (!belongs(process)) return false;
       ids.insert(process.id);
+      // Only who belongs here can have begun it.
+      sessions.insert(process.session);
       found.push_back(process);
       return true;
     });
@@ -90,19 +96,42 @@ unsigned long long process_start_time(pid_t process) {
   return found ? found->start_time : 0;
 }
 
-void kill_process_tree(pid_t child) {
+void ProcessTree::remember() {
+  known_.clear();
+  for (const Process& process : processes_below(root_, {}))
+    known_.emplace_back(process.id, process.start_time);
+}
+
+void ProcessTree::ask_to_end() {
+  remember();
+  ::kill(-root_, SIGTERM);
+}
+
+void ProcessTree::wait_until(std::chrono::steady_clock::time_point until) const {
+  for (const auto& [id, start_time] : known_) {
+    const Descriptor process = open_process(id);
+    const auto now = read_process(id);
+    if (!process || !now || now->start_time != start_time || now->session != root_) continue;
+    Poller poller;
+    poller.watch(process.get(), true, false);
+    while (poller.wait(until).empty() && std::chrono::steady_clock::now() < until) {
+    }
+  }
+}
+
+void ProcessTree::kill() {
   // A stopped process starts no others, so the list is complete once nothing new appears in it.
-  kill(-child, SIGSTOP);
+  ::kill(-root_, SIGSTOP);
   std::set<std::pair<pid_t, unsigned long long>> stopped;
   std::vector<Process> processes;
   for (size_t before = SIZE_MAX; before != stopped.size();) {
     before = stopped.size();
-    processes = processes_below(child);
+    processes = processes_below(root_, known_);
     for (const Process& process : processes)
       if (stopped.emplace(process.id, process.start_time).second) signal_listed(process, SIGSTOP);
   }
   for (const Process& process : processes) signal_listed(process, SIGKILL);
-  kill(-child, SIGKILL);
+  ::kill(-root_, SIGKILL);
 }
 
 }  // namespace corvid

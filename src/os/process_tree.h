@@ -3,6 +3,10 @@
 
 #include <sys/types.h>
 
+#include <chrono>
+#include <utility>
+#include <vector>
+
 #include "os/descriptor.h"
 
 namespace corvid {
@@ -15,8 +19,24 @@ void send_signal(const Descriptor& process, int signal);
 /// Tells a process from a later one with the same id. 0 when there is none.
 unsigned long long process_start_time(pid_t process);
 
-/// Kills a child of ours, its process group and session, and all their descendants. The child must
-/// not have been reaped: until then its id, also as a group's, can't belong to anyone else.
-void kill_process_tree(pid_t child);
+/// A process, its session, and all that they have started, in whatever sessions. Processes whose parent has
+/// ended belong to it as long as anyone of their session does.
+class ProcessTree {
+ public:
+  /// `root` leads a session and must not have been reaped: until then its id can't belong to anyone else.
+  explicit ProcessTree(pid_t root) : root_(root) {}
+
+  /// Sends SIGTERM to the root's group. Notes before who belongs to the tree: who ends may be the last one to
+  /// show that others do.
+  void ask_to_end();
+  void remember();
+  /// Until those of the root's own session have ended who were remembered. Nobody has asked the others.
+  void wait_until(std::chrono::steady_clock::time_point until) const;
+  void kill();
+
+ private:
+  pid_t root_;
+  std::vector<std::pair<pid_t, unsigned long long>> known_;  // with their start times
+};
 
 }  // namespace corvid

@@ -1,6 +1,7 @@
 // How the program takes signals: a failed write never ends it, and a request to stop lets it finish.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 
 #include "base/result.h"
@@ -21,5 +22,8 @@ struct StopOptions {
 };
 /// Blocks until the program is asked to stop. An error when standard input can't be read.
 Result<StopCause> wait_for_stop(StopOptions options);
+
+/// Ends the program when that time is over, whatever it is doing then, with status 0.
+void end_at_latest_in(std::chrono::milliseconds time);
 
 }  // namespace corvid

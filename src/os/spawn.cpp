@@ -2,8 +2,11 @@
 
 #include <fcntl.h>
 #include <signal.h>
+#include <stdlib.h>
+#include <sys/ioctl.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
+#include <termios.h>
 #include <unistd.h>
 
 #include <thread>
@@ -25,6 +28,7 @@ struct Start {
   Descriptor directory;
   StandardStreams streams;
   bool detached = false;
+  std::chrono::milliseconds grace{0};
   int guard = -1;
   pid_t parent = getpid();
   Pipe failure;  // takes the error number; closes by itself when the program runs
@@ -45,12 +49,13 @@ std::unexpected<Error> fail_start(std::string_view what, int code = errno) {
 }
 
 // Handlers would run in the new process until exec, on the memory that it shares with us. What we ignore for
-// ourselves has its usual meaning there.
-void reset_signals() {
+// ourselves has its usual meaning there, and in a terminal all that we were told to ignore: Ctrl+C must work
+// there even if we were started in the background.
+void reset_signals(bool all) {
   for (int number = 1; number < NSIG; ++number) {
     struct sigaction action{};
     if (sigaction(number, nullptr, &action) != 0) continue;
-    const bool ours = number == SIGPIPE || number == SIGXFSZ;
+    const bool ours = all || number == SIGPIPE || number == SIGXFSZ;
     if (action.sa_handler == SIG_DFL || (action.sa_handler == SIG_IGN && !ours)) continue;
     action = {};
     sigaction(number, &action, nullptr);
@@ -69,16 +74,21 @@ void reset_signals() {
 // Runs in the new process, which borrows our memory until exec: system calls only.
 [[noreturn, gnu::noinline]] void become_program(const Start& start) {
   setsid();
+  const int terminal = start.streams.terminal.get();
   if (!start.detached) {
-    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    // The guard asks first and finds more. Without it the system at least ends this one.
+    if (!tell_guard_of_start(start.guard, start.grace))
+      prctl(PR_SET_PDEATHSIG, start.grace.count() == 0 ? SIGKILL : terminal < 0 ? SIGTERM : SIGHUP);
     if (getppid() != start.parent) _exit(127);  // it died before we asked for the signal
-    tell_guard_of_start(start.guard);
   }
-  reset_signals();
-  const bool ready = dup2(start.streams.input.get(), STDIN_FILENO) >= 0 &&
-                     dup2(start.streams.output.get(), STDOUT_FILENO) >= 0 &&
-                     dup2(start.streams.errors.get(), STDERR_FILENO) >= 0 &&
-                     (!start.directory || fchdir(start.directory.get()) == 0);
+  reset_signals(terminal >= 0);
+  const auto becomes = [&](const Descriptor& stream, int number) {
+    return dup2(terminal < 0 ? stream.get() : terminal, number) >= 0;
+  };
+  const bool ready =
+      (terminal < 0 || ioctl(terminal, TIOCSCTTY, 0) == 0) && becomes(start.streams.input, STDIN_FILENO) &&
+      becomes(start.streams.output, STDOUT_FILENO) && becomes(start.streams.errors, STDERR_FILENO) &&
+      (!start.directory || fchdir(start.directory.get()) == 0);
   if (ready) {
     // Libraries, and whoever started us, may have left descriptors open.
     close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
@@ -200,11 +210,36 @@ Result<Pipe> open_pipe() {
   return Pipe{keep_above_streams(ends[0]), keep_above_streams(ends[1])};
 }
 
-Result<pid_t> spawn(const ProcessCommand& command, StandardStreams streams) {
+Result<PseudoTerminal> open_pseudo_terminal(const TerminalSize& size) {
+  PseudoTerminal terminal;
+  terminal.ours = keep_above_streams(posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC | O_NONBLOCK));
+  if (!terminal.ours || unlockpt(terminal.ours.get()) != 0) return fail_system();
+  terminal.theirs =
+      keep_above_streams(ioctl(terminal.ours.get(), TIOCGPTPEER, O_RDWR | O_NOCTTY | O_CLOEXEC));
+  termios modes{};
+  if (!terminal.theirs || tcgetattr(terminal.theirs.get(), &modes) != 0) return fail_system();
+  modes.c_iflag |= IUTF8;  // Backspace takes a whole character
+  if (tcsetattr(terminal.theirs.get(), TCSANOW, &modes) != 0) return fail_system();
+  TRY(resize_terminal(terminal.ours, size));
+  return terminal;
+}
+
+Result<> resize_terminal(const Descriptor& terminal, const TerminalSize& size) {
+  const winsize wanted{.ws_row = size.rows, .ws_col = size.columns};
+  if (ioctl(terminal.get(), TIOCSWINSZ, &wanted) != 0) return fail_system();
+  return {};
+}
+
+Result<pid_t> spawn(const ProcessCommand& command, StandardStreams streams, std::chrono::milliseconds grace) {
   Start start;
+  start.grace = grace;
   start.guard = pipe_to_guard();
   start.streams = std::move(streams);
   return start_program(command, std::move(start));
+}
+
+void reap_later(pid_t child) {
+  Starter::instance().leave_alone(child);
 }
 
 Result<> spawn_detached(const ProcessCommand& command, Descriptor input) {

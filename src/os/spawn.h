@@ -15,15 +15,27 @@ struct Pipe {
 /// Its descriptors are never 0, 1 or 2, even when ours are closed.
 Result<Pipe> open_pipe();
 
+struct PseudoTerminal {
+  Descriptor ours;  // never blocks
+  Descriptor theirs;
+};
+Result<PseudoTerminal> open_pseudo_terminal(const TerminalSize& size);
+/// Programs that run there learn of it.
+Result<> resize_terminal(const Descriptor& terminal, const TerminalSize& size);
+
 /// What becomes the new program's standard streams. One that is missing is the null device.
 struct StandardStreams {
   Descriptor input;
   Descriptor output;
   Descriptor errors;
+  Descriptor terminal;  // in place of all three; the program controls it
 };
 
-/// The new process leads a session of its own, and the caller must reap it.
-Result<pid_t> spawn(const ProcessCommand& command, StandardStreams streams);
+/// The new process leads a session of its own, and the caller must reap it. When we are killed, it has
+/// `grace` to end.
+Result<pid_t> spawn(const ProcessCommand& command, StandardStreams streams, std::chrono::milliseconds grace);
+/// For a child that may take its time to end: nobody need reap it any more.
+void reap_later(pid_t child);
 /// Starts a program that doesn't die with us, and that nobody need reap.
 Result<> spawn_detached(const ProcessCommand& command, Descriptor input = {});
 

@@ -1,9 +1,10 @@
-// Commands for agent sessions, whoever runs them and however the command came.
+// Commands for agent sessions, however they came, and what is told of the sessions.
 #pragma once
 
+#include <optional>
 #include <string>
 
-#include "core/agent/session_records.h"
+#include "core/agent/live_sessions.h"
 #include "server/state.h"
 
 namespace corvid::server {
@@ -17,13 +18,7 @@ struct AgentAnswer {
 /// The one way in for POST requests and stream clients.
 AgentAnswer handle_agent_command(AppState& state, const std::string& session_id, const Json& command);
 
-/// Has someone at work on the session, so that there is something to watch.
-Result<> wake_agent(AppState& state, const std::string& session_id);
-
-/// Who runs the session now, or would with its next command.
-AgentBackendKind session_backend_kind(const AppState& state, const std::string& session_id);
-
-/// Adds `backend` to a state, if it is one.
-Json add_backend(Json state, AgentBackendKind kind);
+/// A worker's state, with `backend` for who it is.
+Json worker_state(const SessionWorker& worker, SystemPrompt system_prompt);
 
 }  // namespace corvid::server

@@ -2,16 +2,14 @@
 
 #include <gtest/gtest.h>
 
-#include "core/agent/registry.h"
-#include "server/engine/pool.h"
+#include "core/agent/live_sessions.h"
 
 namespace corvid::server {
 namespace {
 
 struct AppTest : testing::Test {
   AppTest() {
-    state.agents = std::make_unique<AgentSessionRegistry>(state.paths, state.workspace_roots);
-    state.engines = std::make_unique<RpcPool>(state.paths, *state.agents, RpcPoolOptions());
+    state.sessions = std::make_unique<LiveSessions>(state.paths, state.workspace_roots, EngineWorkers());
   }
   http::Response ask(std::string method, std::string path, http::Headers headers = {}) {
     http::Request request{
@@ -38,8 +36,8 @@ TEST_F(AppTest, AnswersOnEveryPath) {
   const Case cases[] = {
       {"GET", "/api/health", 200, "application/json", ""},
       {"GET", "/api/home", 200, "application/json", "no-store"},
-      {"GET", "/api/file-index", 501, "application/json", ""},
-      {"DELETE", "/api/files/a/b%20c", 501, "application/json", ""},
+      {"GET", "/api/file-index", 400, "application/json", ""},
+      {"DELETE", "/api/files/a/b%20c", 403, "application/json", ""},
       {"DELETE", "/api/health", 405, "application/json", ""},
       {"GET", "/api/agent/new", 405, "application/json", ""},
       {"GET", "/api/nope", 404, "application/json", ""},

@@ -10,6 +10,9 @@ namespace {
 
 constexpr std::string_view basic_user = "nimbo";
 
+// Sign-in services send the browser here.
+constexpr std::string_view oauth_callback_path = "/api/mcp/oauth/callback";
+
 constexpr std::array<std::string_view, 10> public_paths{
     "/login",
     "/sw.js",
@@ -20,7 +23,7 @@ constexpr std::array<std::string_view, 10> public_paths{
     "/api/web-auth",
     "/api/desktop/alive",
     "/api/desktop/running",
-    "/api/mcp/oauth/callback",
+    oauth_callback_path,
 };
 
 /// Without port and brackets.
@@ -84,6 +87,15 @@ bool origin_is_allowed(const http::Headers& headers) {
   return false;
 }
 
+bool site_is_allowed(const http::Request& request) {
+  const auto says = [&](std::string_view name, std::string_view value) {
+    return request.headers.get(name) == value;
+  };
+  if (!says("Sec-Fetch-Site", "cross-site") || request.path == oauth_callback_path) return true;
+  const bool opens_page = says("Sec-Fetch-Mode", "navigate") && says("Sec-Fetch-Dest", "document");
+  return opens_page && request.method == "GET" && !request.path.starts_with("/api/");
+}
+
 bool is_public_path(std::string_view path) {
   return std::ranges::find(public_paths, path) != public_paths.end() || path.starts_with("/assets/") ||
          path.starts_with("/icons/");
@@ -95,7 +107,8 @@ bool read_auth_cookie(const AppState& state, const http::Headers& headers) {
 
 std::optional<http::Response> access_guard(const AppState& state, const http::Request& request) {
   if (!host_is_allowed(state, request.headers)) return json_error_response(403, "Untrusted host");
-  if (!origin_is_allowed(request.headers)) return json_error_response(403, "Untrusted origin");
+  if (!origin_is_allowed(request.headers) || !site_is_allowed(request))
+    return json_error_response(403, "Untrusted origin");
   if (!state.password || is_public_path(request.path) || read_auth_cookie(state, request.headers))
     return std::nullopt;
   if (request.path.starts_with("/api/")) return json_error_response(401, "Authentication required");

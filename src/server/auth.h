@@ -21,6 +21,9 @@ std::optional<http::Response> access_guard(const AppState& state, const http::Re
 bool host_is_allowed(const AppState& state, const http::Headers& headers);
 /// The request comes from a page of this server, or from no page at all.
 bool origin_is_allowed(const http::Headers& headers);
+/// The same for requests without an origin, such as those for images, by what the browser says of them. Any
+/// page may link to the console.
+bool site_is_allowed(const http::Request& request);
 /// Served without a login.
 bool is_public_path(std::string_view path);
 /// The request carries the login cookie or the password as Basic credentials.

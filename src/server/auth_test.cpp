@@ -60,6 +60,32 @@ TEST(AccessGuard, RefusesPagesOfOtherSites) {
   EXPECT_EQ(status(state, "/", {{"Origin", "http://localhost"}}), 403);
 }
 
+// Requests for images carry no origin.
+TEST(AccessGuard, AllowsOtherSitesOnlyToLinkToPages) {
+  const AppState state;
+  struct Case {
+    const char *path, *site, *mode, *destination;
+    int status;
+  };
+  const Case cases[] = {
+      {"/api/health", "cross-site", "no-cors", "image", 403},
+      {"/api/health", "cross-site", "navigate", "document", 403},
+      {"/assets/x.js", "cross-site", "no-cors", "script", 403},
+      {"/sessions/a", "cross-site", "navigate", "iframe", 403},
+      {"/sessions/a", "cross-site", "navigate", "document", 200},
+      {"/api/mcp/oauth/callback", "cross-site", "navigate", "document", 200},
+      {"/api/health", "same-origin", "cors", "empty", 200},
+      {"/api/health", "none", "navigate", "document", 200},
+  };
+  for (const Case& test : cases)
+    EXPECT_EQ(status(state, test.path,
+                     {{"Sec-Fetch-Site", test.site},
+                      {"Sec-Fetch-Mode", test.mode},
+                      {"Sec-Fetch-Dest", test.destination}}),
+              test.status)
+        << test.path << " " << test.site << " " << test.mode;
+}
+
 TEST(AccessGuard, AsksStrangersForThePassword) {
   AppState state;
   state.password = "pass:word";

@@ -4,9 +4,13 @@
 
 #include "base/log.h"
 #include "base/task.h"
+#include "base/time.h"
+#include "core/agent/live_sessions.h"
 #include "http/server.h"
 #include "os/child_guard.h"
 #include "os/env_text.h"
+#include "os/error_output.h"
+#include "os/first_process.h"
 #include "os/ip_address.h"
 #include "os/memory.h"
 #include "os/process.h"
@@ -16,6 +20,7 @@
 #include "server/engine/runtime.h"
 #include "server/services.h"
 #include "server/session_list.h"
+#include "tools/kept_outputs.h"
 
 namespace corvid::server {
 namespace {
@@ -23,8 +28,9 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto sweep_interval = 30s;
-constexpr auto drain_time = 2s;       // for answers under way
-constexpr auto goodbye_time = 250ms;  // for streams, once they know
+constexpr auto stop_time = 1900ms;    // for all of the end
+constexpr auto drain_time = 1500ms;   // of it for answers under way
+constexpr auto goodbye_time = 250ms;  // and for streams, once they know
 
 /// A line that the desktop window reads.
 void write_status_line(std::string_view text) {
@@ -52,9 +58,20 @@ void sweep_idle_sessions(AppState& state, const CancelToken& cancel) {
   } while (cancel.sleep_for(sweep_interval));
 }
 
+/// The same; at the start and once a day.
+void tidy_up(const CancelToken& cancel) {
+  do tidy_kept_outputs(now_ms(), cancel);
+  while (cancel.sleep_for(24h));
+}
+
 /// A host name stands for this machine only: nothing is looked up.
 std::string listen_host(const std::string& hostname) {
   return is_ipv4_address(hostname) || is_ipv6_address(hostname) ? hostname : "127.0.0.1";
+}
+
+/// Where a browser on this machine finds the server. All addresses together are none.
+std::string browser_address(const http::Server& server, const std::string& host) {
+  return host == "0.0.0.0" || host == "::" ? fmt::format("127.0.0.1:{}", server.port()) : server.address();
 }
 
 void report_bind_failure(const Error& error, const http::ServerOptions& options) {
@@ -67,13 +84,6 @@ void report_bind_failure(const Error& error, const http::ServerOptions& options)
   log_error("corvid", "failed to bind: " + error.message, {{"addr", address}});
 }
 
-/// The browser must not get the password and keys that this program was started with. One that
-/// can't be started is no reason to complain: the address stands in the log.
-void open_in_browser(const std::string& url) {
-  (void)start_detached(
-      {.program = "xdg-open", .arguments = {url}, .environment = scrub_child_env(current_environment())});
-}
-
 void wait_for_shutdown_request(const Cli& cli) {
   const auto cause = wait_for_stop({.watch_input = cli.exit_on_stdin_eof});
   if (!cause)
@@ -84,13 +94,16 @@ void wait_for_shutdown_request(const Cli& cli) {
     log_info("corvid", "shutdown requested; closing connections");
 }
 
-/// False when a handler doesn't come to its end.
+/// False when something doesn't come to its end, and still uses the state.
 bool shut_down(http::Server& server, AppState& state) {
+  end_at_latest_in(stop_time);
   server.stop_accepting();
   // First, since streams have no end of their own to wait for.
   for (const ShutdownStep step : shutdown_steps) step(state);
   if (!server.drain(drain_time)) log_warn("corvid", "graceful shutdown timed out; terminating open streams");
-  return server.stop(goodbye_time);
+  const bool ended = server.stop(goodbye_time);
+  state.sessions->close_all();
+  return ended && TaskGroup::left_behind() == 0;
 }
 
 /// The exit status.
@@ -105,6 +118,8 @@ int serve(const Cli& cli) {
   if (state.idle_timeout > 0ms)
     chores.start("idle sweeps", [&] { sweep_idle_sessions(state, chores.token()); });
 
+  chores.start("tidy up", [&] { tidy_up(chores.token()); });
+
   catch_stop_signals();
   const http::ServerOptions options{
       .host = listen_host(cli.hostname),
@@ -118,15 +133,15 @@ int serve(const Cli& cli) {
     report_bind_failure(server.error(), options);
     return 2;
   }
-  const std::string address = (*server)->address();
   state.port = (*server)->port();
-  write_status_line("listening addr=" + address);
+  write_status_line("listening addr=" + (*server)->address());
+  const std::string address = browser_address(**server, options.host);
   log_info("corvid", "Corvid is running at http://" + address);
   chores.start("project roots", [&] { (void)list_sessions(state, Detail::quick, chores.token()); });
-  if (cli.open) open_in_browser("http://" + address);
+  // A browser that can't be started is no reason to complain: the address stands in the log.
+  if (cli.open) (void)open_on_desktop("http://" + address);
 
   wait_for_shutdown_request(cli);
-  // A handler that hangs still uses all of the above.
   if (!shut_down(**server, state)) std::_Exit(0);
   return 0;
 }
@@ -136,11 +151,13 @@ int serve(const Cli& cli) {
 
 int main(int argument_count, char** arguments) {
   using namespace corvid;
+  leave_orphans_to_first_process();
   guard_children(argument_count, arguments);
   const auto cli = server::parse_cli_options(argument_count, arguments);
   if (const int* status = std::get_if<int>(&cli)) return *status;
   share_memory_pools();
   ignore_write_signals();
+  set_log_output(write_errors_without_waiting);
   return_large_blocks();
   set_log_filter(env_text("CORVID_LOG").value_or("corvid=info,http=warn"));
   // It may change our environment, which no thread may read meanwhile.

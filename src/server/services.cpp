@@ -5,12 +5,13 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "core/agent/registry.h"
+#include "core/agent/live_sessions.h"
+#include "core/mcp/runtime.h"
 #include "core/settings/proxy.h"
 #include "os/env_text.h"
 #include "os/file.h"
 #include "server/command_line.h"
-#include "server/engine/pool.h"
+#include "server/engine/worker.h"
 #include "server/session_list.h"
 #include "server/state.h"
 #include "server/stream/hub.h"
@@ -26,7 +27,7 @@ Result<> choose_console_files(AppState& state, const Cli& cli) {
 Result<> open_agent_directory(AppState& state, const Cli& cli) {
   state.paths = TRY(resolve_agent_paths(cli.agent_dir, cli.ui_dir));
   // Whoever writes there later reports what is wrong with it.
-  (void)create_folders(state.paths.agent_dir);
+  (void)create_folders(state.paths.agent_dir, secret_folder_mode);
   return {};
 }
 
@@ -67,18 +68,21 @@ Result<> start_clocks(AppState& state, const Cli&) {
 }
 
 Result<> open_agent_sessions(AppState& state, const Cli&) {
-  state.agents = std::make_unique<AgentSessionRegistry>(state.paths, state.workspace_roots);
-  state.engines = std::make_unique<RpcPool>(state.paths, *state.agents, find_engine());
+  state.sessions =
+      std::make_unique<LiveSessions>(state.paths, state.workspace_roots, engine_workers(find_engine()));
+  state.sessions->tool_sources().add(new_mcp_tool_source());
   state.streams = std::make_unique<StreamHub>(read_ring_budgets());
   return {};
 }
 
 std::vector<std::string> close_idle_agent_sessions(AppState& state, std::chrono::milliseconds timeout) {
-  return state.agents->remove_idle(timeout);
+  return state.sessions->remove_idle(timeout);
 }
 
-std::vector<std::string> close_idle_engines(AppState& state, std::chrono::milliseconds timeout) {
-  return state.engines->remove_idle(timeout);
+/// Sessions that were only looked at don't count as closed.
+std::vector<std::string> forget_session_views(AppState& state, std::chrono::milliseconds timeout) {
+  if (timeout > std::chrono::milliseconds::zero()) state.recent_views.forget_unused(timeout);
+  return {};
 }
 
 void say_goodbye_to_streams(AppState& state) {
@@ -87,19 +91,24 @@ void say_goodbye_to_streams(AppState& state) {
 }
 
 void stop_agents(AppState& state) {
-  state.agents->stop_all();
+  state.sessions->stop_all();
 }
 
-void end_engines(AppState& state) {
-  state.engines->close();
+void end_worktree_changes(AppState& state) {
+  state.worktree_changes.end.cancel();
+}
+
+void hang_up_terminals(AppState& state) {
+  state.terminals.close_all();
 }
 
 constexpr StartStep start[] = {
     choose_console_files, open_agent_directory, read_access_settings, read_idle_timeout,
     take_up_proxy,        list_stored_sessions, start_clocks,         open_agent_sessions,
 };
-constexpr IdleSweep sweeps[] = {close_idle_agent_sessions, close_idle_engines};
-constexpr ShutdownStep shutdown[] = {say_goodbye_to_streams, stop_agents, end_engines};
+constexpr IdleSweep sweeps[] = {close_idle_agent_sessions, forget_session_views};
+constexpr ShutdownStep shutdown[] = {say_goodbye_to_streams, stop_agents, hang_up_terminals,
+                                     end_worktree_changes};
 
 }  // namespace
 

@@ -1,7 +1,6 @@
 #include "server/state.h"
 
-#include "core/agent/registry.h"
-#include "server/engine/pool.h"
+#include "core/agent/live_sessions.h"
 #include "server/stream/hub.h"
 
 namespace corvid::server {

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -11,11 +12,15 @@
 
 #include "base/guarded.h"
 #include "base/ids.h"
+#include "core/mcp/sign_in.h"
 #include "core/models/external_catalog.h"
 #include "core/sessions/index.h"
+#include "core/sessions/recent_views.h"
 #include "core/sessions/said_text.h"
 #include "core/sessions/ui_state.h"
 #include "core/settings/paths.h"
+#include "core/sign_in/questions.h"
+#include "core/terminals/registry.h"
 #include "os/allowed_roots.h"
 #include "server/login_throttle.h"
 #include "server/model_lists.h"
@@ -23,13 +28,31 @@
 #include "server/web_assets.h"
 
 namespace corvid {
-class AgentSessionRegistry;  // core/agent/registry.h
+class LiveSessions;  // core/agent/live_sessions.h
 }
 
 namespace corvid::server {
 
-class RpcPool;    // server/engine/pool.h
 class StreamHub;  // server/stream/hub.h
+
+/// Worktrees come and go one after the other, even when the page that asked has gone.
+struct WorktreeChanges {
+  std::mutex turn;  // held while git works
+  CancelToken end;  // fires when the program ends
+};
+
+/// The newest answer of the release feed.
+struct UpdateCheck {
+  Json answer;  // null: there is none
+  std::chrono::steady_clock::time_point at;
+};
+
+/// A page in the desktop window, as it reported last.
+struct DesktopPage {
+  std::optional<std::string> language;
+  std::chrono::steady_clock::time_point seen_at;
+};
+using DesktopPages = std::map<std::string, DesktopPage>;  // by the window's names for them
 
 /// Filled by the steps of the start, then alive until the process ends. Members change afterwards
 /// only when they have a lock of their own or are atomic.
@@ -49,15 +72,21 @@ struct AppState {
   SessionIndex session_index{paths};
   SessionUiStore session_ui{paths};
   SaidTextCache said_text;
+  RecentViews recent_views;
   ModelLists model_lists;
   ExternalCatalog external_catalog;
+  SignInQuestions sign_in_questions;
+  Guarded<UpdateCheck> update_check;
   int64_t started_at_ms = 0;
-  std::chrono::milliseconds idle_timeout{0};     // 0: idle sessions stay open
-  std::atomic<uint16_t> port = 0;                // the listening socket's, once it is bound
-  std::unique_ptr<AgentSessionRegistry> agents;  // the sessions that this program works on
-  std::unique_ptr<RpcPool> engines;              // and those of the external engine
+  std::chrono::milliseconds idle_timeout{0};  // 0: idle sessions stay open
+  std::atomic<uint16_t> port = 0;             // the listening socket's, once it is bound
+  std::unique_ptr<LiveSessions> sessions;     // those that somebody works on
   std::unique_ptr<StreamHub> streams;
   EventStreams event_streams;
+  WorktreeChanges worktree_changes;
+  McpSignIns mcp_sign_ins;
+  TerminalRegistry terminals;
+  Guarded<DesktopPages> desktop_pages;
 };
 
 }  // namespace corvid::server

@@ -93,6 +93,8 @@ AgentToolOutcome finish(const Result<ShellCommandOutput, ExecError>& run, const 
         return fail_below_output("Command aborted");
       case ExecErrorKind::timeout:
         return fail_below_output(fmt::format("Command timed out after {}s", format_seconds(timeout)));
+      case ExecErrorKind::unstoppable:
+        return fail_below_output("Command aborted, but it can't be ended and still runs");
       case ExecErrorKind::shell_unavailable:
       case ExecErrorKind::spawn_error:
         return tool_failure(run.error().text());
@@ -111,23 +113,25 @@ AgentToolOutcome run_bash(const ExecutionToolContext& context, const Json& argum
 
   ShellOutput output(*context.env);
   Progress progress(output, on_update);
-  const auto run = run_shell_command(input.command,
-                                     {
-                                         .directory = context.env->base_dir(),
-                                         .timeout_seconds = timeout,
-                                         .on_stdout =
-                                             [&](std::string_view bytes) {
-                                               output.add_output(bytes);
-                                               progress.output_came();
-                                             },
-                                         .on_stderr =
-                                             [&](std::string_view bytes) {
-                                               output.add_errors(bytes);
-                                               progress.output_came();
-                                             },
-                                         .on_round = [&] { return progress.check(); },
-                                     },
-                                     cancel);
+  const auto run =
+      run_shell_command(input.command,
+                        {
+                            .directory = context.env->base_dir(),
+                            .timeout_seconds = timeout,
+                            .env = context.session_variables ? context.session_variables() : Environment(),
+                            .on_stdout =
+                                [&](std::string_view bytes) {
+                                  output.add_output(bytes);
+                                  progress.output_came();
+                                },
+                            .on_stderr =
+                                [&](std::string_view bytes) {
+                                  output.add_errors(bytes);
+                                  progress.output_came();
+                                },
+                            .on_round = [&] { return progress.check(); },
+                        },
+                        cancel);
   output.finish();
   progress.show();
   return finish(run, output, timeout);

@@ -47,6 +47,12 @@ TEST_F(BashTool, TellsHowTheCommandEnded) {
   EXPECT_FALSE(exists(folder / "x"));
 }
 
+TEST_F(BashTool, RunsCommandsOfAnyLength) {
+  context.session_variables = [] { return Environment{{"NIMBO_MODEL", "m"}}; };
+  const std::string long_text(200'000, 'x');
+  EXPECT_EQ(text("echo '" + long_text + "' | wc -c\necho \"$NIMBO_MODEL $#\"\nexit 0"), "200001\nm 0\n");
+}
+
 TEST_F(BashTool, TellsTheModelItsTimeout) {
   context.timeout_seconds = 2.5;
   const SharedTool tool = new_builtin_tool(bash_tool, context);

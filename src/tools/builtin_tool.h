@@ -3,12 +3,14 @@
 // A tool's file defines its row, with the function that runs a call beside it.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <span>
 #include <string_view>
 #include <vector>
 
 #include "agent/tool.h"
+#include "os/environment.h"
 #include "tools/environment.h"
 #include "tools/inputs.h"
 
@@ -18,6 +20,8 @@ namespace corvid {
 struct ExecutionToolContext {
   std::shared_ptr<HarnessEnv> env;
   double timeout_seconds = 120;  // of a shell command that names none
+  /// What shell commands find in their environment of the session as it is just then.
+  std::function<Environment()> session_variables = {};
 };
 
 struct BuiltinTool {

@@ -5,6 +5,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "os/path.h"
+#include "tools/kept_outputs.h"
 
 namespace corvid {
 
@@ -20,30 +21,31 @@ FsResult<std::string> HarnessEnv::resolve_path(const std::string& path, const Ca
   return normalize_path_lexically(join_path(base_dir_, text));
 }
 
-FsResult<std::string> HarnessEnv::reach(const std::string& path, const CancelToken& cancel,
+FsResult<std::string> HarnessEnv::reach(const std::string& path, const CancelToken& cancel, RootUse use,
                                         LastLink last_link) const {
   std::string resolved = TRY(resolve_path(path, cancel));
   const std::string place =
       last_link == LastLink::followed
           ? absolute_normalized_path(resolved)
           : join_path(absolute_normalized_path(parent_path(resolved)), file_name(resolved));
-  if (place_within_allowed_roots(roots_, place) || place_within_allowed_roots(temporary_, place))
+  if (place_within_allowed_roots(roots_, place, use) || place_within_allowed_roots(temporary_, place) ||
+      (use == RootUse::read && is_kept_output(place)))
     return resolved;
   return std::unexpected(FsError{"path is outside the allowed roots", path, ErrorKind::permission_denied});
 }
 
 FsResult<OpenFile> HarnessEnv::open_file(const std::string& path, const CancelToken& cancel) const {
-  const std::string target = TRY(reach(path, cancel));
+  const std::string target = TRY(reach(path, cancel, RootUse::read));
   return at_path(corvid::open_file(target), target);
 }
 
 FsResult<std::string> HarnessEnv::read_file_bytes(const std::string& path, const CancelToken& cancel) const {
-  const std::string target = TRY(reach(path, cancel));
+  const std::string target = TRY(reach(path, cancel, RootUse::read));
   return at_path(read_file(target, usual_read_limit, cancel), target);
 }
 
 FsResult<std::string> HarnessEnv::read_text_file(const std::string& path, const CancelToken& cancel) const {
-  const std::string target = TRY(reach(path, cancel));
+  const std::string target = TRY(reach(path, cancel, RootUse::read));
   std::string text = TRY(at_path(read_file(target, usual_read_limit, cancel), target));
   const size_t valid = valid_utf8_length(text);
   if (valid == text.size()) return text;
@@ -67,26 +69,28 @@ FsResult<std::vector<std::string>> HarnessEnv::read_file_lines(const std::string
 
 FsResult<> HarnessEnv::write_file(const std::string& path, std::string_view content,
                                   const CancelToken& cancel) const {
-  const std::string target = TRY(reach(path, cancel));
+  const std::string target = TRY(reach(path, cancel, RootUse::write));
   return at_path(corvid::write_file(target, content, usual_mode, cancel), target);
 }
 
 FsResult<> HarnessEnv::append_file(const std::string& path, std::string_view content,
                                    const CancelToken& cancel) const {
-  const std::string target = TRY(reach(path, cancel));
+  const std::string target = TRY(reach(path, cancel, RootUse::write));
   const unsigned mode = path_within_allowed_roots(temporary_, target) ? secret_mode : usual_mode;
   return at_path(corvid::append_file(target, content, mode), target);
 }
 
 FsResult<> HarnessEnv::truncate_file(const std::string& path, uint64_t size,
                                      const CancelToken& cancel) const {
-  const std::string target = TRY(reach(path, cancel));
+  const std::string target = TRY(reach(path, cancel, RootUse::write));
   return at_path(shorten_file(target, size), target);
 }
 
 FsResult<FileInfo> HarnessEnv::stat_path(const std::string& path, const CancelToken& cancel) const {
-  const std::string target = TRY(reach(path, cancel, LastLink::kept));
-  return at_path(link_info(target), target);
+  if (const auto target = reach(path, cancel, RootUse::read, LastLink::kept))
+    return at_path(link_info(*target), *target);
+  const std::string target = TRY(reach(path, cancel, RootUse::read));
+  return at_path(file_info(target), target);
 }
 
 FsResult<bool> HarnessEnv::path_exists(const std::string& path, const CancelToken& cancel) const {
@@ -97,43 +101,43 @@ FsResult<bool> HarnessEnv::path_exists(const std::string& path, const CancelToke
 
 FsResult<> HarnessEnv::rename_path(const std::string& from, const std::string& to,
                                    const CancelToken& cancel) const {
-  const std::string source = TRY(reach(from, cancel, LastLink::kept));
-  const std::string target = TRY(reach(to, cancel, LastLink::kept));
+  const std::string source = TRY(reach(from, cancel, RootUse::write, LastLink::kept));
+  const std::string target = TRY(reach(to, cancel, RootUse::write, LastLink::kept));
   return at_path(rename_file(source, target), source);
 }
 
 FsResult<> HarnessEnv::remove_path(const std::string& path, const RemoveOptions& options,
                                    const CancelToken& cancel) const {
-  const auto info = stat_path(path, cancel);
+  const std::string target = TRY(reach(path, cancel, RootUse::write, LastLink::kept));
+  const auto info = at_path(link_info(target), target);
   if (!info) {
     if (options.force && info.error().kind == ErrorKind::not_found) return {};
     return std::unexpected(info.error());
   }
-  const std::string target = TRY(resolve_path(path, cancel));
   if (options.recursive) return at_path(remove_tree(target), target);
   return at_path(info->kind == FileKind::folder ? remove_folder(target) : remove_file(target), target);
 }
 
 FsResult<std::vector<FolderEntry>> HarnessEnv::list_dir(const std::string& path,
                                                         const CancelToken& cancel) const {
-  const std::string target = TRY(reach(path, cancel));
+  const std::string target = TRY(reach(path, cancel, RootUse::read));
   return at_path(list_folder(target), target);
 }
 
 FsResult<FolderTree> HarnessEnv::open_tree(const std::string& path, const CancelToken& cancel) const {
-  const std::string target = TRY(reach(path, cancel));
+  const std::string target = TRY(reach(path, cancel, RootUse::read));
   return at_path(FolderTree::open(target), target);
 }
 
 FsResult<std::string> HarnessEnv::canonicalize_path(const std::string& path,
                                                     const CancelToken& cancel) const {
-  const std::string target = TRY(reach(path, cancel));
+  const std::string target = TRY(reach(path, cancel, RootUse::read));
   return at_path(canonical_path(target), target);
 }
 
 FsResult<> HarnessEnv::create_dir(const std::string& path, const CreateOptions& options,
                                   const CancelToken& cancel) const {
-  const std::string target = TRY(reach(path, cancel));
+  const std::string target = TRY(reach(path, cancel, RootUse::write));
   return at_path(options.recursive ? create_folders(target) : create_folder(target), target);
 }
 

@@ -1,8 +1,8 @@
 // The machine as one session's agent sees it: files in the allowed folders, and shell commands.
 //
 // Paths may begin with "~/" or "file://", and relative ones are taken from the session's folder.
-// Errors name the path. Whatever leads out of the allowed folders, through links too, is refused;
-// only what create_temp_dir and create_temp_file made lies elsewhere.
+// Errors name the path. Whatever leads out of the allowed folders, through links too, is refused; only what
+// create_temp_dir and create_temp_file made, and kept outputs, lie elsewhere.
 #pragma once
 
 #include <cstdint>
@@ -46,7 +46,8 @@ class HarnessEnv {
   FsResult<> append_file(const std::string& path, std::string_view content, const CancelToken& cancel) const;
   FsResult<> truncate_file(const std::string& path, uint64_t size, const CancelToken& cancel) const;
 
-  /// Those of a link, not of its target; so do path_exists, rename_path and remove_path.
+  /// Those of a link, not of its target; so do path_exists, rename_path and remove_path. A link that lies
+  /// outside stands for what it leads to.
   FsResult<FileInfo> stat_path(const std::string& path, const CancelToken& cancel) const;
   FsResult<bool> path_exists(const std::string& path, const CancelToken& cancel) const;
   FsResult<> rename_path(const std::string& from, const std::string& to, const CancelToken& cancel) const;
@@ -75,8 +76,8 @@ class HarnessEnv {
 
  private:
   enum class LastLink : uint8_t { followed, kept };
-  /// The resolved path, if it leads to an allowed place.
-  FsResult<std::string> reach(const std::string& path, const CancelToken& cancel,
+  /// The resolved path, if it leads to a place that is allowed for that use.
+  FsResult<std::string> reach(const std::string& path, const CancelToken& cancel, RootUse use,
                               LastLink last_link = LastLink::followed) const;
 
   const std::string base_dir_;

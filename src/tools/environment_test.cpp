@@ -1,10 +1,13 @@
 #include "tools/environment.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
+#include "base/time.h"
 #include "os/path.h"
 #include "os/temporary_folder.h"
+#include "tools/kept_outputs.h"
 
 namespace corvid {
 namespace {
@@ -73,6 +76,24 @@ TEST(HarnessEnv, NoOperationReachesWhatLiesOutside) {
   EXPECT_FALSE(exists(folder / "new"));
 }
 
+TEST(HarnessEnv, SomePlacesMayOnlyBeRead) {
+  const TemporaryFolder folder;
+  ASSERT_TRUE(write_file(folder / "skill/SKILL.md", "how to"));
+  ASSERT_TRUE(create_folders(folder / "work"));
+  folder.link("work", "project");
+  AllowedRoots roots;
+  add_allowed_root(roots, folder / "project");
+  add_allowed_root(roots, folder / "skill", RootUse::read);
+  const HarnessEnv env(folder / "project", roots);
+  EXPECT_EQ(env.read_text_file("../skill/SKILL.md", none), "how to");
+  EXPECT_TRUE(env.list_dir("../skill", none));
+  EXPECT_FALSE(env.write_file("../skill/SKILL.md", "x", none));
+  EXPECT_FALSE(env.remove_path("../skill/SKILL.md", {}, none));
+  // The project was opened through a link, which lies elsewhere.
+  EXPECT_EQ(env.stat_path(".", none)->kind, FileKind::folder);
+  EXPECT_FALSE(env.remove_path(".", {}, none));
+}
+
 TEST(HarnessEnv, WorksWithFiles) {
   const Project project;
   const HarnessEnv& env = project.env;
@@ -109,8 +130,39 @@ TEST(HarnessEnv, TemporaryFilesAreItsOwnAndSecret) {
   EXPECT_EQ(file.st_mode & 0777, 0600u);
   EXPECT_EQ(folder.st_mode & 0777, 0700u);
   EXPECT_TRUE(env.append_file(path, "x", none));
+  // Another session, after a restart.
+  EXPECT_EQ(Project().env.read_text_file(path, none), "x");
+  EXPECT_FALSE(Project().env.append_file(path, "x", none));
   EXPECT_FALSE(env.append_file(parent_path(parent_path(path)) + "/other", "x", none));
   EXPECT_TRUE(env.remove_path(parent_path(path), {.recursive = true}, none));
+}
+
+TEST(KeptOutputs, GoWhenTheyAreOldOrTooMany) {
+  const TemporaryFolder temporary;
+  const std::string usual = temporary_directory();
+  ::setenv("TMPDIR", temporary.path().c_str(), 1);
+  Project project;
+  const int64_t now = now_ms(), day = 24 * 60 * 60 * 1000;
+  std::vector<std::string> paths;
+  for (const int age : {0, 1, 2, 8}) {
+    paths.push_back(project.env.create_temp_file("bash-", ".log", none).value());
+    ASSERT_TRUE(project.env.append_file(paths.back(), "1234", none));
+    const timespec time{.tv_sec = (now - age * day) / 1000, .tv_nsec = 0};
+    const timespec times[]{time, time};
+    ASSERT_EQ(::utimensat(AT_FDCWD, paths.back().c_str(), times, 0), 0);
+  }
+  ASSERT_TRUE(write_file(temporary / "tmp-1/bash-1.log", "of another program"));
+  const auto left = [&] {
+    std::string left;
+    for (const std::string& path : paths) left += exists(path) ? '1' : '0';
+    return left;
+  };
+  tidy_kept_outputs(now, none);
+  EXPECT_EQ(left(), "1110");
+  tidy_kept_outputs(now, none, 8);
+  EXPECT_EQ(left(), "1100");
+  EXPECT_TRUE(exists(temporary / "tmp-1/bash-1.log"));
+  ::setenv("TMPDIR", usual.c_str(), 1);
 }
 
 TEST(HarnessEnv, ACancelledCallTouchesNothing) {

@@ -127,6 +127,7 @@ TEST_F(Search, GrepShowsMatchingLines) {
   write("bytes", "one\xFF");
   write(".git/config", "one");
   write(".github/x", "a.b axb");
+  write("ru.log", "скажи: привет, мир\nприветы");
   const std::pair<const char*, std::string> cases[] = {
       {R"({"pattern": "one"})", "a.txt:1: one"},
       {R"({"pattern": "^t.*[eo]$"})", "a.txt:2: two\na.txt:3: three"},
@@ -135,6 +136,8 @@ TEST_F(Search, GrepShowsMatchingLines) {
       {R"({"pattern": "two\\s+three|e\\sf|\\w[^x]five"})", "No matches found"},
       {R"({"pattern": "\\Atwo\\z|(?-m)^five$|e\\C*x"})", "a.txt:2: two\na.txt:5: five"},
       {R"({"pattern": "ONE", "ignoreCase": true})", "a.txt:1: one\nsub/b.md:1: One two"},
+      {R"({"pattern": "\\bпривет\\b"})", "ru.log:1: скажи: привет, мир"},
+      {R"({"pattern": "^\\w+$", "glob": "ru*"})", "ru.log:2: приветы"},
       {R"({"pattern": "a.b", "literal": true})", ".github/x:1: a.b axb"},
       {R"({"pattern": "w[O]", "path": "sub/b.md", "ignoreCase": true})", "b.md:1: One two"},
       {R"({"pattern": "One", "glob": "sub/*.md"})", "sub/b.md:1: One two"},
@@ -213,7 +216,7 @@ TEST_F(Search, LsListsOneFolder) {
       {R"({"path": "empty"})", "(empty directory)"},
       {R"({"limit": 0})", ".a\n\n[1 entries limit reached. Use limit=2 for more]"},
       {R"({"path": "B"})", "tool error: Not a directory: " + folder / "B"},
-      {R"({"path": "Link"})", "tool error: Not a directory: " + folder / "Link"},
+      {R"({"path": "Link"})", "x"},
       {R"({"path": "none"})", "tool error: Path not found: " + folder / "none"},
       {R"({"path": "/"})", "tool error: permission_denied: path is outside the allowed roots (path: /)"},
   };

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "base/ids.h"
 #include "base/text.h"
 #include "os/file.h"
 #include "os/path.h"
@@ -25,10 +26,30 @@ ExecError why_it_stopped(const Error& error, const ShellCommandOptions& options)
     case ErrorKind::timed_out:
       return {ExecErrorKind::timeout,
               fmt::format("command timed out after {:.0f}s", std::floor(*options.timeout_seconds))};
+    case ErrorKind::busy:
+      return {ExecErrorKind::unstoppable, error.message};
     default:
       return {ExecErrorKind::spawn_error, "child wait failed: " + error.message};
   }
 }
+
+// The system takes no longer argument. Such a command lies in a file as long as it runs.
+constexpr size_t longest_argument = 128 * 1024 - 1;
+
+struct CommandFile {
+  std::string path;
+
+  static Result<CommandFile> write(const std::string& command) {
+    CommandFile file{join_path(temporary_directory(), "corvid-command-" + random_hex(32))};
+    TRY(write_new_file_synced(file.path, command, secret_mode));
+    return file;
+  }
+  explicit CommandFile(std::string path) : path(std::move(path)) {}
+  CommandFile(CommandFile&& other) noexcept : path(std::exchange(other.path, {})) {}
+  ~CommandFile() {
+    if (!path.empty()) (void)remove_file(path);
+  }
+};
 
 Environment command_environment(const ShellCommandOptions& options) {
   Environment environment = options.env;
@@ -39,7 +60,8 @@ Environment command_environment(const ShellCommandOptions& options) {
 }  // namespace
 
 std::string ExecError::text() const {
-  static constexpr std::string_view names[] = {"aborted", "timeout", "shell_unavailable", "spawn_error"};
+  static constexpr std::string_view names[] = {"aborted", "timeout", "shell_unavailable", "spawn_error",
+                                               "unstoppable"};
   return fmt::format("{}: {}", names[static_cast<size_t>(kind)], message);
 }
 
@@ -65,7 +87,7 @@ Result<std::string, ExecError> find_bash(const std::optional<std::string>& shell
   if (const auto found = find_in_path("bash")) return *found;
   for (const char* path : {"/bin/bash", "/usr/bin/bash"})
     if (is_file(path)) return path;
-  return fail_exec(ExecErrorKind::shell_unavailable, "bash not found. Install bash, or set shellPath.");
+  return fail_exec(ExecErrorKind::shell_unavailable, "bash not found. Install bash, or set CORVID_BASH.");
 }
 
 Result<ShellCommandOutput, ExecError> run_shell_command(const std::string& command,
@@ -87,8 +109,16 @@ Result<ShellCommandOutput, ExecError> run_shell_command(const std::string& comma
   if (!child_options.on_output) child_options.on_output = [&](std::string_view text) { output.add(text); };
   if (!child_options.on_errors) child_options.on_errors = [&](std::string_view text) { errors.add(text); };
   child_options.left_running = LeftRunning::kept;
+  std::vector<std::string> arguments{"--noprofile", "--norc", "-c", "--", command};
+  std::optional<CommandFile> file;
+  if (command.size() > longest_argument) {
+    auto written = CommandFile::write(command);
+    if (!written) return fail_exec(ExecErrorKind::spawn_error, written.error().message);
+    file.emplace(*std::move(written));
+    arguments.back() = fmt::format("eval \"$(< '{}')\"", replace_all(file->path, "'", R"('\'')"));
+  }
   auto child = ChildProcess::start({.program = bash,
-                                    .arguments = {"--noprofile", "--norc", "-c", "--", command},
+                                    .arguments = std::move(arguments),
                                     .directory = options.directory,
                                     .environment = command_environment(options)},
                                    std::move(child_options));

@@ -13,7 +13,13 @@
 
 namespace corvid {
 
-enum class ExecErrorKind : uint8_t { aborted, timeout, shell_unavailable, spawn_error };
+enum class ExecErrorKind : uint8_t {
+  aborted,
+  timeout,
+  shell_unavailable,
+  spawn_error,
+  unstoppable,  // it should have ended, but can't be
+};
 
 struct ExecError {
   ExecErrorKind kind;

@@ -1,6 +1,7 @@
 #include "tools/shell_output.h"
 
 #include "base/log.h"
+#include "tools/kept_outputs.h"
 
 namespace corvid {
 namespace {
@@ -24,7 +25,7 @@ void ShellOutput::add(ControlFilter& filter, std::string_view bytes) {
 
 void ShellOutput::begin_file() {
   file_wanted_ = true;
-  auto path = env_.create_temp_file("bash-", ".log", CancelToken::none());
+  auto path = env_.create_temp_file(kept_output_prefix, kept_output_suffix, CancelToken::none());
   if (!path) {
     log_warn("corvid_tools::shell_output", "bash full-output temp file init failed: " + path.error().text());
     return;

@@ -112,12 +112,14 @@ TEST_F(AgentsTest, GetLateToolsWhenARunNeedsThem) {
   EXPECT_THAT(run(), ElementsAre("read"));
   EXPECT_EQ(gate->fetches, 0);
 
-  // The prompt is there at once, and a run that waits can be stopped.
+  // The prompt is there at once, and a run that waits or hasn't begun can be stopped.
   command({{"type", "set_tools"}});
-  command(prompt("Play.").get_object());
-  wait_for_event(page, "message_end");
-  command({{"type", "abort"}});
-  wait_for_event(page, "prompt_done");
+  for (const bool has_begun : {true, false}) {
+    command(prompt("Play.").get_object());
+    if (has_begun) wait_for_event(page, "message_end");
+    command({{"type", "abort"}});
+    wait_for_event(page, "prompt_done");
+  }
   EXPECT_EQ(workshop.model.request_count(), 1);
 
   gate->open.cancel();

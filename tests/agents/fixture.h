@@ -3,8 +3,8 @@
 
 #include <gmock/gmock.h>
 
-#include "core/agent/commands.h"
-#include "core/agent/registry.h"
+#include "core/agent/live_sessions.h"
+#include "core/agent/session.h"
 #include "harness/session/file.h"
 #include "program/workshop.h"
 
@@ -13,14 +13,16 @@ namespace corvid::test {
 class AgentsTest : public testing::Test {
  protected:
   AgentsTest() {
-    create_session_file(paths.sessions_dir, {.cwd = workshop.folder / "project", .id = "s"}).value();
+    const auto file =
+        create_session_file(paths.sessions_dir, {.cwd = workshop.folder / "project", .id = "s"}).value();
+    record_session_backend(file, AgentBackendKind::quick).value();
   }
 
-  Json command(JsonObject members) { return run_agent_command(*sessions.open("s").value(), members).value(); }
+  Json command(JsonObject members) { return sessions.open("s").value()->run_command(members).value(); }
   /// Starts the session's agent.
   std::shared_ptr<NativeBackend> backend() {
     command({{"type", "set_model"}, {"provider", "scripted"}, {"modelId", "a-model"}});
-    return sessions.find("s")->running_backend();
+    return std::dynamic_pointer_cast<AgentSession>(sessions.find("s"))->running_backend();
   }
   /// The body of the model's request of that number.
   Json request(size_t index) const { return parse_json(workshop.model.request(index)->body).value(); }
@@ -28,7 +30,7 @@ class AgentsTest : public testing::Test {
   const Workshop workshop;
   const AgentPaths paths = resolve_agent_paths(workshop.folder / "agent", {}).value();
   AllowedRoots roots;
-  AgentSessionRegistry sessions{paths, roots};
+  LiveSessions sessions{paths, roots, {}};
 };
 
 /// Reads events until one of that type.

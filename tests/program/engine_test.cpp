@@ -109,6 +109,25 @@ TEST(Engine, GoesOnInTheSameConversationAfterItsEngineDied) {
   EXPECT_EQ(workshop.engines().size(), 2);
 }
 
+TEST(Engine, ThatHangsAtItsStartHoldsUpNoOtherSessionOfThePage) {
+  const EngineWorkshop workshop;
+  std::string hanging, other;
+  {
+    const Program program(workshop.program());
+    hanging = new_session(program, workshop, "rpc");
+    other = new_session(program, workshop);
+  }
+  workshop.tell(R"({"at": "start", "do": [{"wait": "never"}]})");
+  const Program program(workshop.program());
+  StreamClient page(program);
+  page.send({{"op", "sub"}, {"id", 1}, {"channel", "agent:" + hanging}});
+  page.send({{"op", "cmd"}, {"channel", "agent:" + hanging}, {"payload", {{"type", "get_state"}}}});
+  page.send({{"op", "sub"}, {"id", 2}, {"channel", "agent:" + other}});
+  EXPECT_EQ(page.next("sub_ok").at("id"), 2);
+  page.send({{"op", "cmd"}, {"channel", "agent:" + other}, {"payload", {{"type", "get_state"}}}});
+  EXPECT_EQ(page.next("cmd_result").at("channel"), Json("agent:" + other));
+}
+
 TEST(Engine, IsWokenOnceByCommandsThatComeTogether) {
   const EngineWorkshop workshop;
   std::string session;
@@ -210,6 +229,77 @@ TEST(Engine, HandsAConversationToTheNativeAgentAndBack) {
   move_to("rpc");
   program.post(url, prompt("Third."));
   hear(page, "Before that came: The native answer.");
+}
+
+TEST(Engine, TakesTurnsWithTheNativeAgentWhilePromptsArrive) {
+  const EngineWorkshop workshop;
+  workshop.script.set_last_answer(ModelReply{{Say{"Yes."}}});
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop, "rpc"), url = "/api/agent/" + session;
+  StreamClient pages[]{StreamClient(program), StreamClient(program), StreamClient(program)};
+  for (StreamClient& page : pages) page.subscribe("agent:" + session);
+  std::atomic<size_t> asked = 0;
+  {
+    TaskGroup person;
+    person.start("person", [&] {
+      for (; !person.token().cancelled(); ++asked) {
+        const Answer answer = program.post(url, prompt(fmt::format("Question {}.", asked.load())));
+        EXPECT_EQ(answer.status, 200) << answer.body;
+        for (StreamClient& page : pages) page.event("prompt_done");
+      }
+    });
+    size_t asked_before = 0;
+    for (int changes = 0; changes < 20;) {
+      const Answer answer =
+          program.post(url, {{"type", "set_backend"}, {"backend", changes % 2 ? "rpc" : "quick"}});
+      if (answer.status != 200) {
+        EXPECT_EQ(answer.status, 409) << answer.body;
+        continue;
+      }
+      ++changes;
+      while (asked == asked_before) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      asked_before = asked;
+    }
+  }
+  std::vector<std::string> questions, expected;
+  for (size_t i = 0; i < asked; ++i) expected.push_back(fmt::format("Question {}.", i));
+  const Json state = program.post(url, {{"type", "get_state"}}).json();
+  LineSplitter lines([&](std::string_view line) {
+    const Json entry = parse_json(line).value();
+    const Json& message = member_or_null(entry, "message");
+    if (string_member(message, "role") != "user") return;
+    const Json& content = message.at("content");  // the engine writes mere texts
+    questions.emplace_back((content.is_string() ? content : content.at(0).at("text")).as_string());
+  });
+  lines.add(read_file(std::string(state.at("data").at("sessionFile").as_string())).value());
+  EXPECT_EQ(questions, expected);
+}
+
+TEST(Engine, KeepsNobodyWaitingWhileItHangsAtItsStart) {
+  const EngineWorkshop workshop;
+  std::string session;
+  {
+    const Program program(workshop.program());
+    session = new_session(program, workshop, "rpc");
+  }
+  workshop.tell(R"({"at": "start", "do": [{"deaf": true}, {"wait": "never"}]})");
+  workshop.script.set_last_answer(ModelReply{{Say{"Yes."}}});
+  const Program program(workshop.program());
+  TaskGroup client;
+  Answer waiting;
+  client.start("client", [&] { waiting = program.post("/api/agent/" + session, prompt("Hello?")); });
+  while (program.get("/api/agent/" + session).json().at("running") == Json(false)) {
+  }
+  const std::string other = new_session(program, workshop);
+  StreamClient page(program);
+  page.subscribe("agent:" + other);
+  program.post("/api/agent/" + other, prompt("Hello?"));
+  page.event("prompt_done");
+  // Our own agent takes over, with the prompt that had waited for the engine.
+  EXPECT_EQ(program.post("/api/agent/" + session, {{"type", "set_backend"}, {"backend", "quick"}}).status,
+            200);
+  client.wait();
+  EXPECT_EQ(waiting.status, 200) << waiting.body;
 }
 
 TEST(Engine, MaySayWhateverItLikes) {

@@ -89,15 +89,17 @@ TEST(Models, OfTheCatalogueThinkAndSeeInTheirOwnProtocols) {
   Workshop workshop;
   workshop.script.set_last_answer(
       ModelReply{.parts = {Say{"Red."}}, .tokens = {.input = 100'000, .cached = 60'000, .output = 1000}});
-  JsonObject lists;
-  for (const auto& row : cases)
+  JsonObject lists, addresses;
+  for (const auto& row : cases) {
+    addresses[row.provider] = {{"baseUrl", workshop.model.url("")}};
     lists[row.provider] = {
         {"models",
          JsonArray{{{"id", row.model},
                     {"api", row.api},
-                    {"baseUrl", workshop.model.url("")},
                     {"cost", {{"input", 3}, {"output", 15}, {"cacheRead", 0.5}, {"cacheWrite", 4}}}}}}};
+  }
   write_file(workshop.folder / "agent/models-store.json", write_json(lists)).value();
+  write_file(workshop.folder / "agent/models.json", write_json(JsonObject{{"providers", addresses}})).value();
   ProgramOptions options = workshop.program();
   options.environment = {{"ANTHROPIC_API_KEY", key}, {"OPENAI_API_KEY", key}, {"OPENROUTER_API_KEY", key}};
   const Program program(options);

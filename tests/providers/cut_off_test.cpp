@@ -125,5 +125,19 @@ TEST(CutOff, ByABrokenStream) {
     }
 }
 
+// Some services report a complete call when their limit has cut it off.
+TEST(CutOff, ArgumentsOfAToolCall) {
+  for (const std::string_view api : all_apis) {
+    const ModelServer server(
+        ModelScript({ModelReply{{Call{"echo", R"({"a":"b)"}, Call{"echo", ""}}, "tool_use"}}));
+    const auto reply = ask(model_at(api, server.url("")), {.messages = {user_says("Go.")}}).final_message();
+    const auto calls = collect_tool_calls(reply->content);
+    ASSERT_EQ(calls.size(), 2u);
+    EXPECT_FALSE(calls[0].arguments.whole()) << api;
+    EXPECT_TRUE(calls[1].arguments.whole()) << api;
+    EXPECT_EQ(calls[1].arguments, ToolArguments()) << api;
+  }
+}
+
 }  // namespace
 }  // namespace corvid::test

@@ -126,6 +126,27 @@ const Case cases[] = {
      "start toolcall_start toolcall_start {} toolcall_end toolcall_end done stop",
      R"([{"type":"toolCall","id":"b","name":"ls","arguments":{}},{"type":"toolCall","id":"a","name":"","arguments":{}}])"},
     {completions,
+     "NamesAndIdsWithEveryPiece",
+     {R"({"choices":[{"delta":{"tool_calls":[{"id":"a","function":{"name":"bash","arguments":"{\"a\""}}]}}]})",
+      R"({"choices":[{"delta":{"tool_calls":[{"id":"a","function":{"name":"bash","arguments":":1}"}}]}}]})",
+      R"({"choices":[{"delta":{"tool_calls":[{"id":"b","function":{"name":"bash","arguments":"{}"}}]}}]})",
+      R"({"choices":[{"delta":{},"finish_reason":"tool_calls"}]})"},
+     R"(start toolcall_start {"a":1} toolcall_start {} toolcall_end toolcall_end done tooluse)",
+     R"([{"type":"toolCall","id":"a","name":"bash","arguments":{"a":1}},{"type":"toolCall","id":"b","name":"bash","arguments":{}}])"},
+    {completions,
+     "OneNumberForAll",
+     {R"({"choices":[{"delta":{"tool_calls":[{"index":0,"id":"a","function":{"name":"ls","arguments":"{}"}}]}}]})",
+      R"({"choices":[{"delta":{"tool_calls":[{"index":0,"id":"b","function":{"name":"ls","arguments":"{"}}]}}]})",
+      R"({"choices":[{"delta":{"tool_calls":[{"index":0,"function":{"arguments":"}"}}]},"finish_reason":"stop"}]})"},
+     "start toolcall_start {} toolcall_start {} toolcall_end toolcall_end done stop",
+     R"([{"type":"toolCall","id":"a","name":"ls","arguments":{}},{"type":"toolCall","id":"b","name":"ls","arguments":{}}])"},
+    {completions,
+     "NeitherNumbersNorIds",
+     {R"({"choices":[{"delta":{"tool_calls":[{"function":{"name":"ls","arguments":"{}"}}]}}]})",
+      R"({"choices":[{"delta":{"tool_calls":[{"function":{"name":"ls","arguments":"{}"}}]},"finish_reason":"stop"}]})"},
+     "start toolcall_start {} toolcall_start {} toolcall_end toolcall_end done stop",
+     R"([{"type":"toolCall","id":"","name":"ls","arguments":{}},{"type":"toolCall","id":"","name":"ls","arguments":{}}])"},
+    {completions,
      "OneBlockOfEachKind",
      {R"({"choices":[{"delta":{"reasoning":"a"}}]})", R"({"choices":[{"delta":{"content":"b"}}]})",
       R"({"choices":[{"delta":{"reasoning_content":null,"reasoning":"hidden"}}]})",
@@ -196,6 +217,23 @@ const Case cases[] = {
      "start error OpenAI Responses stream ended before a terminal response event",
      "[]"},
 };
+
+TEST(JsonInPlaceOfAStream, TellsItsReason) {
+  const std::pair<const char*, const char*> bodies[] = {
+      {R"({"error": {"message": "Model is loading"}})", "Model is loading"},
+      {"{\n  \"detail\": \"No such model\"\n}", "No such model"},
+      {R"({"error": "Not now"})", "Not now"},
+      {R"({"id": 1})", R"(the service sent no stream but: {"id": 1})"},
+  };
+  for (const std::string_view api : {anthropic, completions, responses})
+    for (const auto& [body, reason] : bodies) {
+      const ModelServer server(Reply{.steps = {body}});
+      EXPECT_EQ(ask(model_at(api, server.url("")), {.messages = {user_says("Hello")}})
+                    .final_message()
+                    ->error_message,
+                reason);
+    }
+}
 
 INSTANTIATE_TEST_SUITE_P(Streams, OddStream, testing::ValuesIn(cases), [](const auto& info) {
   return (info.param.api == anthropic     ? "Anthropic"

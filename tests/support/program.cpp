@@ -36,6 +36,8 @@ Environment clean_environment(const std::string& home, const Environment& additi
   return environment;
 }
 
+}  // namespace
+
 bool ends_soon(pid_t id) {
   const Descriptor process = open_process(id);
   if (!process) return true;
@@ -43,8 +45,6 @@ bool ends_soon(pid_t id) {
   poller.watch(process.get(), true, false);
   return !poller.wait(std::chrono::steady_clock::now() + 5s).empty();
 }
-
-}  // namespace
 
 struct Program::Impl {
   TemporaryFolder folder;

@@ -30,6 +30,9 @@ struct Answer {
   Json json() const;
 };
 
+/// Whether a process has ended, or does so within five seconds.
+bool ends_soon(pid_t id);
+
 /// `corvid` on a free port, with a home and an agent directory that go with it. Fails the test when
 /// the program ends badly or leaves a process running. What it printed then stands in the message.
 class Program {

@@ -243,6 +243,8 @@ export const api = {
   enabledModels: () => request<EnabledModels>('GET', '/api/models/enabled'),
   enableModels: (refs: string[], enabled: boolean) =>
     request<EnabledModels>('PUT', '/api/models/enabled', { op: 'models', refs, enabled }),
+  enableProvider: (provider: string) =>
+    request<EnabledModels>('PUT', '/api/models/enabled', { op: 'resync', fullyEnabled: [provider] }),
   setDefaultModel: (provider: string, modelId: string) =>
     request<unknown>('PUT', '/api/models/default', { provider, modelId }),
   modelsConfig: () => request<ModelsConfig>('GET', '/api/models-config'),

@@ -40,6 +40,17 @@ class ModelStore {
     if (!this.asked) void this.refresh();
   }
 
+  /** After a provider was connected: its models are wanted, unless some were chosen before. */
+  async connect(provider: string): Promise<void> {
+    try {
+      const { allEnabled, providers } = await api.enabledModels();
+      const known = providers.find(({ id }) => id === provider);
+      if (!allEnabled && known?.enabledCount === 0) await api.enableProvider(provider);
+    } finally {
+      await this.refresh();
+    }
+  }
+
   async refresh(): Promise<void> {
     this.asked = true;
     const isNews = this.newest.ask();

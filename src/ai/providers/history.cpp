@@ -1,11 +1,50 @@
 #include "ai/providers/history.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "base/text.h"
 
 namespace corvid {
 namespace {
+
+std::string clean_tool_name(std::string_view name) {
+  const std::string clean = sanitize_call_id(name);
+  return clean.empty() ? "unknown" : clean;
+}
+
+class CallCleaner {
+ public:
+  /// The reply with calls that every service takes; itself when they do already.
+  SharedMessage clean(const SharedMessage& message) {
+    const auto& reply = std::get<AssistantMessage>(*message);
+    std::shared_ptr<AgentMessage> changed;
+    for (size_t i = 0; i < reply.content.size(); ++i) {
+      const auto* call = std::get_if<ToolCall>(&reply.content[i]);
+      if (!call) continue;
+      std::string id = unique_id(call->id), name = clean_tool_name(call->name);
+      if (id == call->id && name == call->name) continue;
+      if (!changed) changed = std::make_shared<AgentMessage>(*message);
+      auto& block = std::get<ToolCall>(std::get<AssistantMessage>(*changed).content[i]);
+      block.id = std::move(id);
+      block.name = std::move(name);
+    }
+    return changed ? changed : message;
+  }
+
+ private:
+  std::string unique_id(const std::string& id) {
+    // One protocol joins two ids with "|", and all sanitise other models' ones.
+    const std::string key = sanitize_call_id(std::string_view(id).substr(0, id.find('|')));
+    if (!key.empty() && used_.insert(key).second) return id;
+    for (size_t number = 2;; ++number) {
+      std::string next = fmt::format("{}_{}", key.empty() ? "call" : key.substr(0, 30), number);
+      if (used_.insert(next).second) return next;
+    }
+  }
+
+  std::unordered_set<std::string> used_;
+};
 
 SharedMessage missing_result(const ToolCall& call) {
   return std::make_shared<const AgentMessage>(
@@ -15,29 +54,49 @@ SharedMessage missing_result(const ToolCall& call) {
                         .is_error = true});
 }
 
+// The result, under the id and name that its call is sent with.
+SharedMessage answer(const SharedMessage& message, const ToolCall& call) {
+  const auto& result = std::get<ToolResultMessage>(*message);
+  const std::string name = result.tool_name.empty() ? "" : clean_tool_name(result.tool_name);
+  if (result.tool_call_id == call.id && result.tool_name == name) return message;
+  ToolResultMessage changed = result;
+  changed.tool_call_id = call.id;
+  changed.tool_name = name;
+  return std::make_shared<const AgentMessage>(std::move(changed));
+}
+
 }  // namespace
 
 std::vector<SharedMessage> pair_tool_results(const std::vector<SharedMessage>& messages) {
   std::vector<SharedMessage> paired;
   paired.reserve(messages.size() + 1);
-  std::vector<const ToolCall*> open;  // calls of the latest reply that have no result yet
+  struct OpenCall {
+    std::string_view id;   // as its result names it
+    const ToolCall* sent;  // as the service gets it
+  };
+  std::vector<OpenCall> open;  // of the latest reply, without a result yet
   const auto close = [&] {
-    for (const ToolCall* call : open) paired.push_back(missing_result(*call));
+    for (const OpenCall& call : open) paired.push_back(missing_result(*call.sent));
     open.clear();
   };
+  CallCleaner cleaner;
   for (const SharedMessage& message : messages) {
     if (const auto* result = std::get_if<ToolResultMessage>(&*message)) {
-      const auto call = std::ranges::find(open, result->tool_call_id, &ToolCall::id);
+      const auto call = std::ranges::find(open, std::string_view(result->tool_call_id), &OpenCall::id);
       if (call == open.end()) continue;
+      paired.push_back(answer(message, *call->sent));
       open.erase(call);
-    } else {
-      close();
+      continue;
     }
-    paired.push_back(message);
+    close();
     const auto* reply = std::get_if<AssistantMessage>(&*message);
-    if (!reply || reply_failed(*reply)) continue;
-    for (const Content& block : reply->content)
-      if (const auto* call = std::get_if<ToolCall>(&block)) open.push_back(call);
+    const bool calls = reply && !reply_failed(*reply);
+    paired.push_back(calls ? cleaner.clean(message) : message);
+    if (!calls) continue;
+    const auto& sent = std::get<AssistantMessage>(*paired.back()).content;
+    for (size_t i = 0; i < sent.size(); ++i)
+      if (const auto* call = std::get_if<ToolCall>(&sent[i]))
+        open.push_back({std::get<ToolCall>(reply->content[i]).id, call});
   }
   close();
   return paired;

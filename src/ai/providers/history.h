@@ -12,7 +12,10 @@ namespace corvid {
 
 /// The conversation with exactly one result for each tool call, right behind the reply that made it.
 /// Missing ones are made up; those that answer no call are left out, as are all that answer a failed
-/// reply. Its calls must not be sent either. Messages are shared, not copied.
+/// reply. Its calls must not be sent either.
+///
+/// Models also call tools by names that no service takes, and some services forget the id or use one again:
+/// such calls get names and ids that pass. Messages are shared, not copied, unless that changes them.
 std::vector<SharedMessage> pair_tool_results(const std::vector<SharedMessage>& messages);
 
 bool reply_failed(const AssistantMessage& reply);

@@ -40,6 +40,10 @@ class HttpProvider final : public ModelProvider {
 
 }  // namespace
 
+bool speaks_protocol(std::string_view api) {
+  return std::ranges::find(protocols, api, &Protocol::api) != std::end(protocols);
+}
+
 std::unique_ptr<ModelProvider> new_http_provider(std::string_view api, HttpProviderSettings settings) {
   const auto protocol = std::ranges::find(protocols, api, &Protocol::api);
   if (protocol == std::end(protocols)) return nullptr;

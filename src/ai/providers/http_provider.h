@@ -17,6 +17,8 @@ struct HttpProviderSettings {
   std::optional<std::string> api_key;  // where the request's options bring none
 };
 
+/// Whether there is a provider for models of this `api`.
+bool speaks_protocol(std::string_view api);
 /// The provider for models of this `api`; null when there is none.
 std::unique_ptr<ModelProvider> new_http_provider(std::string_view api, HttpProviderSettings settings);
 

@@ -26,8 +26,8 @@ struct Failure {
   bool passing = false;  // another try may help
 };
 
-Result<http::ClientResponse, Failure> send_once(const http::ClientRequest& request, bool names_lost_body,
-                                                const CancelToken& cancel) {
+Result<http::ClientResponse, Failure> send_once(const http::ClientRequest& request,
+                                                const SendOptions& options, const CancelToken& cancel) {
   auto response = http::send(request, cancel);
   if (!response) {
     Error& error = response.error();
@@ -37,8 +37,10 @@ Result<http::ClientResponse, Failure> send_once(const http::ClientRequest& reque
   const int status = response->status();
   if (status >= 200 && status < 300) return *std::move(response);
   const std::string body =
-      http::hide_credentials(read_error_body(*response, names_lost_body), request.headers);
-  return std::unexpected(Failure{{fmt::format("http error {}: {}", status, body)},
+      http::hide_credentials(read_error_body(*response, options.names_lost_body), request.headers);
+  const std::string advice =
+      status == 401 && !options.refusal_advice.empty() ? "\n" + options.refusal_advice : "";
+  return std::unexpected(Failure{{fmt::format("http error {}: {}{}", status, body, advice)},
                                  status == 408 || status == 409 || status == 429 || status >= 500});
 }
 
@@ -51,7 +53,7 @@ std::chrono::milliseconds retry_delay(uint32_t retry) {
 Result<http::ClientResponse> send_with_retry(const http::ClientRequest& request, const SendOptions& options,
                                              const CancelToken& cancel) {
   for (uint32_t retry = 0;; ++retry) {
-    auto response = send_once(request, options.names_lost_body, cancel);
+    auto response = send_once(request, options, cancel);
     const bool again = !response && response.error().passing && retry < options.max_retries;
     if (cancel.cancelled() || (again && !cancel.sleep_for(retry_delay(retry))))
       return fail(ErrorKind::cancelled, "abort error: Request aborted");

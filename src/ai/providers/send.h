@@ -16,6 +16,8 @@ struct SendOptions {
   uint32_t max_retries = 0;
   /// Whether an error answer that broke off says so in place of its text.
   bool names_lost_body = false;
+  /// What a person can do when the service refuses the key.
+  std::string refusal_advice = {};
 };
 
 /// Gives the first answer with a good status; its body is still to be read. A service that is busy or

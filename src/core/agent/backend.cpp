@@ -65,6 +65,7 @@ Result<> NativeBackend::assemble(const std::optional<Model>& preferred, const Ca
                                 .sinks = {.events = [this](const AgentEvent& event) { handle_event(event); },
                                           .prepare_run =
                                               [this](const CancelToken& cancel) {
+                                                if (unwanted_) (void)harness_->abort();
                                                 (void)complete_tools(Equipment::Late::as_chosen, cancel);
                                               }}}));
   return {};
@@ -76,7 +77,8 @@ HarnessSettings NativeBackend::collect_settings(const SessionStorage& session, M
                      ToolSession{.paths = around_.paths,
                                  .workspace_roots = around_.workspace_roots,
                                  .place = place_,
-                                 .options = around_.options},
+                                 .options = around_.options,
+                                 .variables = [this] { return session_variables(); }},
                      read_tool_selection(session));
   const std::string level = choose_thinking_level(around_.paths, session);
   set_thinking_level_name(level);
@@ -101,6 +103,15 @@ Result<> NativeBackend::choose_tools(std::optional<std::vector<std::string>> nam
 Result<> NativeBackend::complete_tools(Equipment::Late which, const CancelToken& cancel) {
   if (!TRY(equipment_->fetch_late_tools(which, cancel))) return {};
   return harness_->change_settings([&](HarnessSettings& settings) { equipment_->apply_to(settings); });
+}
+
+Environment NativeBackend::session_variables() const {
+  Environment variables{{"NIMBO_SESSION_ID", place_.id}};
+  if (const auto settings = harness_->settings()) {
+    variables["NIMBO_PROVIDER"] = settings->model.provider;
+    variables["NIMBO_MODEL"] = settings->model.id;
+  }
+  return variables;
 }
 
 Result<bool> NativeBackend::prompt(const std::string& text, std::vector<ImageContent> images,
@@ -145,6 +156,13 @@ Result<> NativeBackend::enqueue(SharedMessage message, QueueKind queue) {
   return {};
 }
 
+Result<> NativeBackend::abort() {
+  const auto aborted = harness_->abort();
+  if (!aborted && !busy_) return std::unexpected(aborted.error());
+  unwanted_ = !aborted;
+  return {};
+}
+
 bool NativeBackend::busy() const {
   return busy_ || harness_->active_operation() == OperationKind::run;
 }
@@ -152,6 +170,7 @@ bool NativeBackend::busy() const {
 // With turnover_ held.
 void NativeBackend::start_run(Run run) {
   busy_ = true;
+  unwanted_ = false;
   runs_.start("agent run", [this, run = std::move(run)] { run_to_end(run); });
 }
 

@@ -15,6 +15,7 @@
 #include "core/agent/events.h"
 #include "core/sessions/stats.h"
 #include "harness/handle.h"
+#include "os/environment.h"
 
 namespace corvid {
 
@@ -54,6 +55,8 @@ class NativeBackend {
   /// Adds a message of the program's own in the same way, or without a run. Returns at once.
   Result<Delivered> deliver(SharedMessage message, const HarnessHandle::Delivery& how);
   bool busy() const;
+  /// Ends the active run, also one that is only about to begin.
+  Result<> abort();
 
   using TurnListener = std::function<void(const TurnEndEvent&)>;
   /// Hears of the end of each turn on the run's own thread: what it queues for steering is in the very next
@@ -96,6 +99,7 @@ class NativeBackend {
   HarnessSettings collect_settings(const SessionStorage& session, Model model);
   Result<> complete_tools(Equipment::Late which, const CancelToken& cancel);
   Result<> enqueue(SharedMessage message, QueueKind queue);
+  Environment session_variables() const;
   void handle_event(const AgentEvent& event);
   void start_run(Run run);
   void run_to_end(const Run& run);
@@ -120,6 +124,7 @@ class NativeBackend {
   // behind in between.
   std::mutex turnover_;
   std::atomic<bool> busy_ = false;
+  std::atomic<bool> unwanted_ = false;      // somebody has stopped the run before it began
   std::atomic<bool> shows_queued_ = false;  // the newest queue_update had messages
   std::atomic<bool> over_ = false;          // watchers know; later the session may have another backend
   TaskGroup runs_;

@@ -33,7 +33,7 @@ constexpr AgentCommand commands[] = {
     {"extension_ui_input", answer_nothing},
     {"extension_ui_response", answer_nothing},
     {"get_state", get_state},
-    {"reload", get_state},  // whoever passes it on has opened the session anew before
+    {"reload", get_state},  // whoever passes it on has started the agent anew before
     {"get_session_stats", get_session_stats},
     {"get_last_assistant_text", get_last_assistant_text},
     {"get_commands", get_commands},
@@ -57,16 +57,6 @@ Result<Json> run_agent_command(NativeBackend& backend, const Json& command) {
   const auto row = std::ranges::find(commands, name, &AgentCommand::name);
   if (row == std::end(commands)) return fail("unknown command: {}", name);
   return row->run(backend, command);
-}
-
-Result<Json> run_agent_command(AgentSession& session, const Json& command) {
-  session.touch();
-  // A session whose model is gone can't start, and still must take another.
-  std::optional<Model> preferred;
-  if (text_member(command, "type") == "set_model")
-    preferred = TRY(find_wanted_model(session.paths(), command));
-  const auto backend = TRY(session.backend(preferred));
-  return run_agent_command(*backend, command);
 }
 
 }  // namespace corvid

@@ -5,7 +5,6 @@
 #include <string_view>
 
 #include "core/agent/backend.h"
-#include "core/agent/session.h"
 
 namespace corvid {
 
@@ -17,8 +16,6 @@ struct AgentCommand {
 
 /// Does what the command's `type` says. Errors are sentences for whoever sent it.
 Result<Json> run_agent_command(NativeBackend& backend, const Json& command);
-/// The same, with the session's agent started first.
-Result<Json> run_agent_command(AgentSession& session, const Json& command);
 
 // Queues and runs.
 Result<Json> prompt_agent(NativeBackend& backend, const Json& command);

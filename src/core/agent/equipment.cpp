@@ -21,8 +21,8 @@ class BuiltinTools final : public ToolSource {
     return notes;
   }
   std::vector<SharedTool> tools(const ToolSession& session) const override {
-    return new_builtin_tools(
-        {.env = std::make_shared<HarnessEnv>(session.place.cwd, session.workspace_roots)});
+    return new_builtin_tools({.env = std::make_shared<HarnessEnv>(session.place.cwd, session.workspace_roots),
+                              .session_variables = session.variables});
   }
 };
 
@@ -84,8 +84,10 @@ Names Equipment::usual_tools() const {
 
 void Equipment::choose(std::optional<Names> names) {
   Names usual = usual_tools();
-  std::string prompt = sources_.system_prompt(session_.paths, session_.place.cwd, names ? *names : usual,
-                                              session_.options.prompt);
+  SystemPromptOptions options = session_.options.prompt;
+  options.readable = &session_.workspace_roots;
+  std::string prompt =
+      sources_.system_prompt(session_.paths, session_.place.cwd, names ? *names : usual, options);
   state_.with([&](State& state) {
     state.chosen = std::move(names);
     state.usual = std::move(usual);

@@ -53,7 +53,7 @@ Result<Json> prompt_agent(NativeBackend& backend, const Json& command) {
 }
 
 Result<Json> abort_run(NativeBackend& backend, const Json& /*command*/) {
-  TRY(backend.harness().abort());
+  TRY(backend.abort());
   backend.publish_queues();
   return queues_json({});  // what is queued stays there
 }

@@ -1,5 +1,6 @@
 #include "core/agent/session_model.h"
 
+#include "ai/providers/faux.h"
 #include "ai/providers/http_provider.h"
 #include "base/time.h"
 #include "core/models/registry.h"
@@ -16,10 +17,12 @@ class SessionProvider final : public ModelProvider {
 
   AssistantEventStream stream(const Model& model, const ProviderContext& context,
                               const StreamOptions& options) override {
+    if (model.api == model_api::faux) return scripted_.stream(model, context, options);
     const auto client = new_http_provider(model.api, {.name = name_});
     if (!client) return refuse(model, options);
     StreamOptions with_key = options;
-    if (auto key = model_api_key(paths_, name_, model.id)) with_key.api_key = std::move(key);
+    if (auto key = model_api_key(paths_, name_, model.id, options.cancel))
+      use_api_key(with_key, *std::move(key));
     return client->stream(model, context, with_key);
   }
 
@@ -37,6 +40,7 @@ class SessionProvider final : public ModelProvider {
   const AgentPaths paths_;
   const std::string name_;
   const std::vector<Model> no_models_;
+  ScriptedProvider scripted_;  // says that it has nothing to say
 };
 
 }  // namespace

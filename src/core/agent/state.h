@@ -6,8 +6,6 @@
 
 namespace corvid {
 
-enum class SystemPrompt : uint8_t { left_out, shown };
-
 /// Also of a session whose agent hasn't started. Never fails: what can't be read is null.
 Json agent_state_json(const AgentSession& session, SystemPrompt system_prompt);
 Json backend_state_json(const NativeBackend& backend, SystemPrompt system_prompt);

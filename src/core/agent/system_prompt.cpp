@@ -36,7 +36,7 @@ std::optional<std::string> read_text(const std::string& path) {
   if (!is_file(path)) return std::nullopt;
   auto text = read_file(path);
   if (text && is_utf8(*text)) return *std::move(text);
-  log_warn("corvid::system_prompt", "a file for the system prompt can't be read",
+  log_warn("corvid_core::system_prompt", "a file for the system prompt can't be read",
            {{"path", to_utf8(path)}, {"error", text ? "not UTF-8 text" : text.error().message}});
   return std::nullopt;
 }
@@ -159,6 +159,10 @@ std::string selected_skills(const LoadedSkills& loaded, const Texts& names) {
   return text;
 }
 
+void allow_reading(const SystemPromptOptions& options, const std::string& path) {
+  if (options.readable) add_allowed_root(*options.readable, path, RootUse::read);
+}
+
 std::string skills_section(const AgentPaths& paths, const std::string& cwd, const Tools& tools,
                            const SystemPromptOptions& options) {
   const bool reads = holds(tools, "read");
@@ -166,12 +170,18 @@ std::string skills_section(const AgentPaths& paths, const std::string& cwd, cons
   if (options.selected_skills ? options.selected_skills->empty() : !reads && !holds(tools, "bash")) return "";
   const LoadedSkills loaded = load_skills(paths, cwd);
   for (const auto& problem : loaded.problems)
-    log_warn("corvid::system_prompt", "a skill is left out",
+    log_warn("corvid_core::system_prompt", "a skill is left out",
              {{"path", problem.path}, {"reason", problem.message}});
   if (options.selected_skills) return selected_skills(loaded, *options.selected_skills);
 
   std::vector<Skill> skills;
-  for (const auto& each : loaded.skills) skills.push_back(each.skill);
+  for (const auto& each : loaded.skills) {
+    skills.push_back(each.skill);
+    // What belongs to a skill lies beside its file.
+    const std::string& file = each.skill.file_path;
+    if (!each.skill.only_by_user)
+      allow_reading(options, file_name(file) == "SKILL.md" ? parent_path(file) : file);
+  }
   return format_skills_block(
       skills, reads ? "Use the read tool to load a skill's file when the task matches its description."
                     : "Use bash to load a skill's file when the task matches its description.");
@@ -189,13 +199,18 @@ std::string build_system_prompt(const AgentPaths& paths, const std::string& cwd,
   if (sections.empty()) {
     sections = {std::string(usual_beginning), section("tools", tools_section(tools)),
                 section("rules", rules_section(tools))};
-    if (const auto package = engine_package_dir())
+    if (const auto package = engine_package_dir()) {
       sections.push_back(section("docs", docs_section(*package)));
+      for (const char* name : {"README.md", "docs", "examples"})
+        allow_reading(options, join_path(*package, name));
+    }
   }
   if (const auto addendum = read_prompt_file(paths, cwd, trusted, "APPEND_SYSTEM.md"); !addendum.empty())
     sections.push_back(section("addendum", addendum));
-  if (const auto files = find_context_files(paths, cwd); !files.empty())
+  if (const auto files = find_context_files(paths, cwd); !files.empty()) {
     sections.push_back(section("project_context", project_context(files)));
+    for (const auto& file : files) allow_reading(options, file.path);
+  }
   for (const auto& text : options.extra_sections) add_unless_empty(sections, trim(text));
   if (const auto skills = skills_section(paths, cwd, tools, options); !skills.empty())
     sections.push_back(section("skills", trim(skills)));

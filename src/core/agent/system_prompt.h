@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "core/settings/paths.h"
+#include "os/allowed_roots.h"
 
 namespace corvid {
 
@@ -27,6 +28,8 @@ struct SystemPromptOptions {
   bool with_skills = true;
   /// The whole text of these skills, in place of a list of all.
   std::optional<std::vector<std::string>> selected_skills;
+  /// Gets the files and folders that the prompt tells the model to read.
+  AllowedRoots* readable = nullptr;
 };
 
 /// Made of the files that lie there now. Never fails: what can't be read counts as absent, and a

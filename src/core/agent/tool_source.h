@@ -2,6 +2,7 @@
 // servers of the user's own, adds another: see ToolSources in equipment.h.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -13,6 +14,7 @@
 #include "core/agent/system_prompt.h"
 #include "core/settings/paths.h"
 #include "os/allowed_roots.h"
+#include "os/environment.h"
 
 namespace corvid {
 
@@ -38,6 +40,8 @@ struct ToolSession {
   AllowedRoots& workspace_roots;
   SessionPlace place;
   AgentSessionOptions options;
+  /// What shell commands find in their environment of the session as it is just then.
+  std::function<Environment()> variables = {};
 };
 
 /// Tools that join an agent when it is awake already, because they take a while: a server has to start. Ends

@@ -5,9 +5,9 @@
 
 #include "base/guarded.h"
 #include "base/text.h"
+#include "core/git/run.h"
 #include "os/file.h"
 #include "os/path.h"
-#include "os/process.h"
 
 namespace corvid {
 namespace {
@@ -28,22 +28,17 @@ Guarded<LocationCache>& location_cache() {
   return cache;
 }
 
-Environment git_environment() {
-  Environment environment = scrub_child_env(current_environment());
-  environment["LC_ALL"] = "C";
-  // A status that is killed while it refreshes the index would leave the index locked.
-  environment["GIT_OPTIONAL_LOCKS"] = "0";
-  // A file called "[id].tsx" is no pattern.
-  environment["GIT_LITERAL_PATHSPECS"] = "1";
-  return environment;
+/// The path in a small file, taken from a folder; empty when there is none.
+std::string read_path(const std::string& file, std::string_view prefix, const std::string& base) {
+  const auto content = read_file(file, 64 << 10);
+  std::string_view text = content ? trim(*content) : std::string_view();
+  return skip_prefix(text, prefix) && !trim(text).empty() ? resolve_against(base, std::string(trim(text)))
+                                                          : "";
 }
 
-/// Trimmed, and nothing when git fails or says nothing.
-std::optional<std::string> ask_git(const std::string& folder, const std::vector<std::string>& arguments,
-                                   const CancelToken& cancel) {
-  const auto output = run_git(folder, arguments, cancel);
-  const std::string_view text = output ? trim(*output) : std::string_view();
-  return text.empty() ? std::nullopt : std::optional(std::string(text));
+/// Where the `.git` file of a checkout leads.
+std::string linked_git_folder(const std::string& checkout) {
+  return read_path(join_path(checkout, ".git"), "gitdir:", checkout);
 }
 
 /// The checkout that a git folder belongs to; the git folder itself when there is none.
@@ -53,41 +48,25 @@ std::string main_checkout(const std::string& git_folder, const CancelToken& canc
   const auto setting = ask_git(git_folder, {"config", "--file", config, "--get", "core.worktree"}, cancel);
   if (!setting) return git_folder;
   const std::string checkout = resolve_against(git_folder, *setting);
-  const auto link = read_file(join_path(checkout, ".git"), 64 << 10);
-  std::string_view target = link ? trim(*link) : std::string_view();
-  const bool leads_back = skip_prefix(target, "gitdir:") &&
-                          same_path(resolve_against(checkout, std::string(trim(target))), git_folder);
-  return leads_back ? checkout : git_folder;
+  return same_path(linked_git_folder(checkout), git_folder) ? checkout : git_folder;
 }
 
 }  // namespace
 
-Result<std::string> run_git(const std::string& folder, const std::vector<std::string>& arguments,
-                            const CancelToken& cancel) {
-  return TRY(run_git_capped(folder, arguments, SIZE_MAX, cancel)).text;
-}
-
-Result<CappedGitOutput> run_git_capped(const std::string& folder, const std::vector<std::string>& arguments,
-                                       size_t limit, const CancelToken& cancel) {
-  ProcessCommand command{.program = "git", .arguments = {"-C", folder}, .environment = git_environment()};
-  command.arguments.insert(command.arguments.end(), arguments.begin(), arguments.end());
-  const auto result = TRY(run_process(command, {.timeout = 12s, .output = limit}, cancel));
-  if (result.exit_code != 0 && !result.truncated) return fail("git command failed");
-  return CappedGitOutput{to_utf8(result.output), result.truncated};
-}
-
-std::vector<std::string> split_nul_records(const CappedGitOutput& output) {
-  std::string_view text = output.text;
-  // Nothing, when there is no separator at all.
-  if (output.truncated) text = text.substr(0, text.rfind('\0') + 1);
-  std::vector<std::string> records;
-  for (const std::string_view record : split(text, '\0'))
-    if (!record.empty()) records.emplace_back(record);
-  return records;
-}
-
 std::optional<std::string> find_git_toplevel(const std::string& folder, const CancelToken& cancel) {
-  return ask_git(folder, {"rev-parse", "--show-toplevel"}, cancel);
+  auto top = ask_git(folder, {"rev-parse", "--show-toplevel"}, cancel);
+  const std::string place = absolute_normalized_path(folder);
+  const bool holds_it =
+      top && (same_path(place, *top) || path_is_within(place, absolute_normalized_path(*top)));
+  return holds_it && exists(join_path(*top, ".git")) ? top : std::nullopt;
+}
+
+bool is_checkout_of(const std::string& checkout, const std::string& common_git_folder) {
+  const std::string link = join_path(checkout, ".git");
+  if (same_path(link, common_git_folder)) return true;
+  const std::string own = linked_git_folder(checkout);
+  return !own.empty() && same_path(parent_path(own), join_path(common_git_folder, "worktrees")) &&
+         same_path(read_path(join_path(own, "gitdir"), "", own), link);
 }
 
 RepositoryLocation locate_repository(const std::string& folder, const CancelToken& cancel) {
@@ -103,7 +82,7 @@ RepositoryLocation locate_repository(const std::string& folder, const CancelToke
   location.is_top_level = same_path(place, std::string(lines[0]));
   if (!location.is_top_level || lines.size() != 3) return location;
   const std::string common(lines[1]), own(lines[2]);
-  if (same_path(common, own)) return location;
+  if (same_path(common, own) || !is_checkout_of(place, common)) return location;
   location.linked_worktree = true;
   location.root = to_utf8(main_checkout(absolute_normalized_path(common), cancel));
   return location;

@@ -1,31 +1,15 @@
-// Runs git, and tells which repository a folder belongs to.
+// Which repository a folder belongs to.
 #pragma once
 
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "base/cancel.h"
-#include "base/result.h"
 
 namespace corvid {
 
-/// What git prints, as text. It gets 12 seconds, no input and no secrets of ours. Fails with "git command
-/// failed" when git does.
-Result<std::string> run_git(const std::string& folder, const std::vector<std::string>& arguments,
-                            const CancelToken& cancel);
-
-struct CappedGitOutput {
-  std::string text;
-  bool truncated = false;
-};
-/// The same for what may grow large: git is ended when it has printed `limit` bytes.
-Result<CappedGitOutput> run_git_capped(const std::string& folder, const std::vector<std::string>& arguments,
-                                       size_t limit, const CancelToken& cancel);
-/// The records of what git prints with -z, without one that was cut off.
-std::vector<std::string> split_nul_records(const CappedGitOutput& output);
-
-/// The top folder of the repository that holds the folder, as git writes it.
+/// The top folder of the repository that holds the folder, as git writes it. A repository's own settings
+/// can't lead elsewhere.
 std::optional<std::string> find_git_toplevel(const std::string& folder, const CancelToken& cancel);
 
 struct RepositoryLocation {
@@ -42,6 +26,10 @@ RepositoryLocation locate_repository(const std::string& folder, const CancelToke
 RepositoryLocation cached_repository_location(const std::string& folder, const CancelToken& cancel);
 /// What that answers without asking git.
 std::optional<RepositoryLocation> known_repository_location(const std::string& folder);
+/// Whether a checkout and a repository's common git folder name each other. Only one of them may come from
+/// somebody else's hands, and name any folder.
+bool is_checkout_of(const std::string& checkout, const std::string& common_git_folder);
+
 /// For whoever adds or removes a worktree.
 void clear_repository_cache();
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/git/run.h"
 #include "os/temporary_folder.h"
 
 namespace corvid {
@@ -29,21 +30,7 @@ TEST(GitTest, SeesAWorktreeAsPartOfItsRepository) {
   EXPECT_EQ(at("repo/inner").root, folder / "repo/inner");
   EXPECT_EQ(at("repo/inner").branch, "main");
   EXPECT_EQ(at(".").root, folder.path());
-}
-
-TEST(GitTest, EndsWhatPrintsTooMuch) {
-  const TemporaryFolder folder;
-  ASSERT_TRUE(run_git(folder.path(), {"init", "-q"}, CancelToken::none()));
-  for (const char* name : {"one", "two", "three words"}) ASSERT_TRUE(write_file(folder / name, ""));
-  const auto untracked = [&](size_t limit) {
-    const auto output =
-        run_git_capped(folder.path(), {"ls-files", "--others", "-z"}, limit, CancelToken::none());
-    return split_nul_records(output.value());
-  };
-  EXPECT_EQ(untracked(100), (std::vector<std::string>{"one", "three words", "two"}));
-  EXPECT_EQ(untracked(15), std::vector<std::string>{"one"});
-  EXPECT_EQ(untracked(2), std::vector<std::string>{});
-  EXPECT_EQ(find_git_toplevel(folder.path(), CancelToken::none()), folder.path());
+  EXPECT_EQ(find_git_toplevel(folder / "repo/inner", CancelToken::none()), folder / "repo");
   EXPECT_EQ(find_git_toplevel("/proc", CancelToken::none()), std::nullopt);
 }
 

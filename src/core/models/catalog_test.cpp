@@ -30,7 +30,9 @@ TEST(ModelCatalog, CompletesStoredLists) {
   ModelMap models = builtin_model_catalog();
   const ModelDef known = *models.find("anthropic/claude-opus-4-5")->second;
   const Json lists = parse_json(R"({"xai": {"models": []}, "groq": {"models": 1}, "anthropic": {"models": [
-      {"id": "claude-opus-4-5", "reasoning": false, "cost": null}, {"id": "new"}, {"name": "no id"}]}})")
+      {"id": "claude-opus-4-5", "reasoning": false, "cost": null},
+      {"id": "new", "api": "anthropic-messages", "baseUrl": "http://old"}, {"name": "no id"}]},
+      "strange": {"models": [{"id": "m", "baseUrl": "http://h/{SECRET}/{CLOUDFLARE_ACCOUNT_ID}/{"}]}})")
                          .value();
   apply_stored_lists(models, lists.get_object(), {});
 
@@ -50,6 +52,8 @@ TEST(ModelCatalog, CompletesStoredLists) {
   const ModelDef& added = *models.find("anthropic/new")->second;
   EXPECT_EQ(added.api, "anthropic-messages");
   EXPECT_EQ(added.base_url, known.base_url);
+
+  EXPECT_EQ(models.find("strange/m")->second->base_url, "http://h/%7BSECRET}/{CLOUDFLARE_ACCOUNT_ID}/{");
 
   // An address in models.json comes first: that is where requests and the key have to go.
   apply_stored_lists(models, lists.get_object(), {{"anthropic", {{"baseUrl", "http://proxy"}}}});

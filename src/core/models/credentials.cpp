@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <memory>
-#include <mutex>
 #include <unordered_map>
 
 #include "base/guarded.h"
 #include "base/text.h"
+#include "base/turns.h"
+#include "core/models/accounts.h"
 #include "core/models/custom_providers.h"
 #include "core/models/providers.h"
 #include "core/settings/json_file.h"
@@ -29,31 +29,31 @@ constexpr const char* aws_variables[] = {
     "AWS_WEB_IDENTITY_TOKEN_FILE",
 };
 
-Key run_key_command(const std::string& command) {
+Key run_key_command(const std::string& command, const CancelToken& cancel) {
   Environment environment = scrub_child_env(current_environment());
   environment["LC_ALL"] = "C";
   const auto ran =
       run_process({.program = "/bin/sh", .arguments = {"-c", command}, .environment = std::move(environment)},
-                  {.timeout = std::chrono::seconds(10), .output = 1 << 20, .errors = 0}, CancelToken::none());
+                  {.timeout = std::chrono::seconds(10), .output = 1 << 20, .errors = 0}, cancel);
   if (!ran || ran->exit_code != 0 || ran->truncated) return std::nullopt;
   const std::string output = to_utf8(ran->output);
   const auto key = trim(output);
   return key.empty() ? std::nullopt : Key(key);
 }
 
-Key key_of_command(const std::string& command) {
-  struct Run {
-    std::once_flag once;
-    Key key;
-  };
-  static Guarded<std::unordered_map<std::string, std::shared_ptr<Run>>> runs;
-  const std::shared_ptr<Run> run = runs.with([&](auto& all) {
-    std::shared_ptr<Run>& known = all[command];
-    if (!known) known = std::make_shared<Run>();
-    return known;
+Key key_of_command(const std::string& command, const CancelToken& cancel) {
+  static Turns turns;
+  static Guarded<std::unordered_map<std::string, Key>> known;
+  const auto turn = turns.take(command, cancel);  // whoever else wants it waits for the same run
+  if (!turn) return std::nullopt;
+  const auto before = known.with([&](const auto& keys) {
+    const auto key = keys.find(command);
+    return key == keys.end() ? std::nullopt : std::optional(key->second);
   });
-  std::call_once(run->once, [&] { run->key = run_key_command(command); });
-  return run->key;
+  if (before) return *before;
+  Key key = run_key_command(command, cancel);
+  if (key || !cancel.cancelled()) known.with([&](auto& keys) { keys[command] = key; });
+  return key;
 }
 
 bool is_name_character(char c) {
@@ -108,26 +108,41 @@ Key trimmed_member(const Json& credential, std::string_view key) {
 }
 
 // An empty variable says that there is no key, whatever later ones hold.
-Key env_api_key(std::string_view provider) {
+std::optional<ApiKey> env_api_key(std::string_view provider) {
   const ProviderInfo* info = find_provider_info(provider);
   if (!info) return std::nullopt;
   for (const char* variable : info->key_variables)
     if (const auto value = variable ? env_text(variable) : std::nullopt) {
       const auto key = trim(*value);
-      return key.empty() ? std::nullopt : Key(key);
+      if (key.empty()) return std::nullopt;
+      return ApiKey{std::string(key), std::string_view(variable).ends_with("_TOKEN")};
     }
   return std::nullopt;
 }
 
-Key stored_or_env_api_key(const AgentPaths& paths, std::string_view provider) {
+ApiKey account_key(std::string_view provider, std::string token) {
+  ApiKey key{.text = std::move(token),
+             .is_token = true,
+             .advice = fmt::format("The login to {} has run out: sign in again in Settings › Models.",
+                                   provider_display_name(provider))};
+  if (provider == "github-copilot")
+    key.headers = {{"Editor-Version", "vscode/1.107.0"},
+                   {"Editor-Plugin-Version", "copilot-chat/0.35.0"},
+                   {"Copilot-Integration-Id", "vscode-chat"}};
+  return key;
+}
+
+std::optional<ApiKey> stored_api_key(const AgentPaths& paths, std::string_view provider,
+                                     const CancelToken& cancel) {
   const JsonObject credentials = load_credentials(paths);
-  if (const Json* credential = credentials.if_contains(provider)) {
-    if (string_member(*credential, "type") == "oauth")
-      if (const Key access = trimmed_member(*credential, "access")) return access;
-    if (const Key text = trimmed_member(*credential, "key"))
-      if (const Key key = resolve_api_key_value(*text)) return key;
-  }
-  return env_api_key(provider);
+  const Json* credential = credentials.if_contains(provider);
+  if (!credential) return std::nullopt;
+  if (string_member(*credential, "type") == "oauth")
+    if (Key token = find_account_token(paths, std::string(provider), *credential, cancel))
+      return account_key(provider, *std::move(token));
+  const Key text = trimmed_member(*credential, "key");
+  const Key key = text ? resolve_api_key_value(*text, cancel) : std::nullopt;
+  return key ? std::optional(ApiKey{*key}) : std::nullopt;
 }
 
 Result<> change_credentials(const AgentPaths& paths, const std::function<void(JsonObject&)>& change) {
@@ -139,6 +154,13 @@ Result<> change_credentials(const AgentPaths& paths, const std::function<void(Js
 }
 
 }  // namespace
+
+void use_api_key(StreamOptions& options, ApiKey key) {
+  options.api_key = std::move(key.text);
+  options.api_key_is_token = key.is_token;
+  options.refusal_advice = std::move(key.advice);
+  for (const auto& [name, value] : key.headers) options.headers.set(name, value);
+}
 
 std::string auth_json_path(const AgentPaths& paths) {
   return join_path(paths.agent_dir, "auth.json");
@@ -153,9 +175,9 @@ bool is_env_var_name(std::string_view name) {
   return !name.empty() && !(name[0] >= '0' && name[0] <= '9') && std::ranges::all_of(name, is_name_character);
 }
 
-std::optional<std::string> resolve_api_key_value(std::string_view text) {
+std::optional<std::string> resolve_api_key_value(std::string_view text, const CancelToken& cancel) {
   text = trim(text);
-  if (text.starts_with('!')) return key_of_command(std::string(text.substr(1)));
+  if (text.starts_with('!')) return key_of_command(std::string(text.substr(1)), cancel);
   return fill_in_variables(text);
 }
 
@@ -166,22 +188,28 @@ bool provider_has_env_credentials(std::string_view provider) {
          (provider == "amazon-bedrock" && std::ranges::any_of(aws_variables, is_set));
 }
 
-std::optional<std::string> provider_api_key(const AgentPaths& paths, std::string_view provider) {
+std::optional<ApiKey> provider_api_key(const AgentPaths& paths, std::string_view provider,
+                                       const CancelToken& cancel) {
   const JsonObject providers = load_provider_entries(paths);
   if (const Json* entry = providers.if_contains(provider))
     if (const auto text = string_member(*entry, "apiKey"))
-      if (const Key key = resolve_api_key_value(*text)) return key;
-  return stored_or_env_api_key(paths, provider);
+      if (const Key key = resolve_api_key_value(*text, cancel)) return ApiKey{*key};
+  if (auto key = stored_api_key(paths, provider, cancel)) return key;
+  return env_api_key(provider);
 }
 
-bool is_unresolved_api_key(const Json& credential) {
+bool is_unresolved_api_key(const Json& credential, const CancelToken& cancel) {
   const auto text = string_member(credential, "key");
-  return string_member(credential, "type") == "api_key" && text && !resolve_api_key_value(*text);
+  return string_member(credential, "type") == "api_key" && text && !resolve_api_key_value(*text, cancel);
+}
+
+Result<> save_credential(const AgentPaths& paths, const std::string& provider, Json credential) {
+  return change_credentials(paths,
+                            [&](JsonObject& credentials) { credentials[provider] = std::move(credential); });
 }
 
 Result<> save_api_key(const AgentPaths& paths, const std::string& provider, const std::string& key) {
-  return change_credentials(
-      paths, [&](JsonObject& credentials) { credentials[provider] = {{"type", "api_key"}, {"key", key}}; });
+  return save_credential(paths, provider, {{"type", "api_key"}, {"key", key}});
 }
 
 Result<> remove_credential(const AgentPaths& paths, const std::string& provider) {

@@ -3,13 +3,19 @@
 #include <gmock/gmock.h>
 
 #include <cstdlib>
+#include <thread>
 
+#include "base/task.h"
 #include "core/settings/json_file.h"
 #include "os/file.h"
 #include "os/temporary_folder.h"
 
 namespace corvid {
 namespace {
+
+std::optional<std::string> resolve(std::string_view text) {
+  return resolve_api_key_value(text, CancelToken::none());
+}
 
 TEST(ApiKey, IsWhatItsTextStandsFor) {
   setenv("CORVID_TEST_KEY", " k ", 1);
@@ -31,20 +37,43 @@ TEST(ApiKey, IsWhatItsTextStandsFor) {
       {"!echo", std::nullopt},
       {"!echo key; exit 1", std::nullopt},
   };
-  for (const auto& row : cases) EXPECT_EQ(resolve_api_key_value(row.text), row.key) << row.text;
+  for (const auto& row : cases) EXPECT_EQ(resolve(row.text), row.key) << row.text;
 }
 
 TEST(ApiKey, RunsACommandOnce) {
   const TemporaryFolder folder;
   const std::string command = fmt::format("!echo x >> {0}; wc -l < {0}", folder / "runs");
-  EXPECT_EQ(resolve_api_key_value(command), "1");
-  EXPECT_EQ(resolve_api_key_value(command), "1");
+  EXPECT_EQ(resolve(command), "1");
+  EXPECT_EQ(resolve(command), "1");
+}
+
+TEST(ApiKey, ACancelledCommandIsAskedAgain) {
+  const TemporaryFolder folder;
+  const std::string command =
+      fmt::format("!test -e {0} && echo key || {{ touch {0}; sleep 60; }}", folder / "ran");
+  const CancelToken cancel;
+  TaskGroup others;
+  std::optional<std::string> found;
+  others.start("waits for the first", [&] {
+    while (!exists(folder / "ran")) std::this_thread::yield();
+    found = resolve(command);
+  });
+  others.start("stops it", [&] {
+    while (!exists(folder / "ran")) std::this_thread::yield();
+    cancel.cancel();
+  });
+  EXPECT_EQ(resolve_api_key_value(command, cancel), std::nullopt);
+  others.wait();
+  EXPECT_EQ(found, "key");
 }
 
 TEST(ApiKey, ComesFromTheFirstPlaceThatHasOne) {
   const TemporaryFolder folder;
   const AgentPaths paths{.agent_dir = folder.path()};
-  const auto key = [&] { return provider_api_key(paths, "xiaomi"); };
+  const auto key = [&] {
+    const auto found = provider_api_key(paths, "xiaomi", CancelToken::none());
+    return found ? std::optional(found->text) : std::nullopt;
+  };
 
   unsetenv("XIAOMI_API_KEY");
   EXPECT_EQ(key(), std::nullopt);

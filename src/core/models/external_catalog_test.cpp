@@ -84,6 +84,25 @@ TEST(ExternalCatalog, LeavesKnownProvidersWithinReach) {
   EXPECT_EQ(resolve_model_reference(paths, "groq", "n")->base_url, "https://api.groq.com/openai/v1");
 }
 
+TEST(ModelListing, NewModelsAreReachedLikeTheirRelatives) {
+  const TemporaryFolder folder;
+  const AgentPaths paths{.agent_dir = folder.path()};
+  const auto refresh = [&](const std::string& provider, std::vector<DiscoveredModel> models) {
+    auto connection = provider_address(paths, provider);
+    ASSERT_TRUE(store_discovered_models(paths, provider, connection, models));
+  };
+  refresh("opencode", {{"claude-opus-99"}, {"gpt-99"}, {"claude-opus-4-1"}});
+  EXPECT_EQ(resolve_model_reference(paths, "opencode", "claude-opus-99")->api, "openai-completions");
+  EXPECT_EQ(resolve_model_reference(paths, "opencode", "gpt-99")->base_url, "https://opencode.ai/zen/v1");
+  EXPECT_EQ(resolve_model_reference(paths, "opencode", "claude-opus-4-1")->api, "anthropic-messages");
+
+  refresh("anthropic", {{"claude-opus-99"}, {"stranger"}});
+  const Model opus = to_provider_model(*resolve_model_reference(paths, "anthropic", "claude-opus-99"));
+  EXPECT_TRUE(opus.reasoning);
+  EXPECT_EQ(compat_of<AnthropicMessagesCompat>(opus).force_adaptive_thinking, true);
+  EXPECT_FALSE(resolve_model_reference(paths, "anthropic", "stranger")->reasoning);
+}
+
 TEST(ModelListing, IsReadInTheFormOfItsProtocol) {
   const auto read = [](std::string_view api, std::string_view answer) {
     std::vector<std::string> models;

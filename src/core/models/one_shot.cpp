@@ -52,16 +52,18 @@ Result<OneShotAnswer> ask_model(const AgentPaths& paths, Model model, const OneS
                                 const CancelToken& cancel) {
   constexpr uint64_t room_for_thinking = 2048;
   const std::unique_ptr<ModelProvider> provider = provider_of(model);
+  StreamOptions options{.headers = own_headers(model),
+                        .max_tokens = question.max_tokens + (model.reasoning ? room_for_thinking : 0),
+                        .cancel = cancel,
+                        .cache_retention = CacheRetention::none};
+  if (auto key = model_api_key(paths, model.provider, model.id, cancel))
+    use_api_key(options, *std::move(key));
   const UserMessage message{.content = SharedText(question.text), .timestamp = now_ms()};
   AssistantEventStream stream =
       provider->stream(model,
                        {.system_prompt = SharedText(question.system_prompt),
                         .messages = {std::make_shared<const AgentMessage>(message)}},
-                       {.headers = own_headers(model),
-                        .max_tokens = question.max_tokens + (model.reasoning ? room_for_thinking : 0),
-                        .api_key = model_api_key(paths, model.provider, model.id),
-                        .cancel = cancel,
-                        .cache_retention = CacheRetention::none});
+                       options);
   const auto reply = stream.final_message();
   if (!reply) return fail("{}", unfinished_stream_error);
   if (reply->stop_reason == StopReason::aborted) return fail_cancelled();

@@ -19,6 +19,14 @@ bool ModelPattern::matches(std::string_view key) const {
   return key == key_ || (glob_ && glob_->matches(key));
 }
 
+ModelKeys keys_of_provider(const ModelKeys& keys, std::string_view provider) {
+  const std::string prefix = std::string(provider) + '/';
+  ModelKeys matching;
+  std::ranges::copy_if(keys, std::back_inserter(matching),
+                       [&](const std::string& key) { return key.starts_with(prefix); });
+  return matching;
+}
+
 std::set<std::string> apply_model_patterns(const Patterns& patterns, const ModelKeys& keys) {
   const std::vector<ModelPattern> compiled(patterns.begin(), patterns.end());
   const bool includes_all = std::ranges::all_of(compiled, &ModelPattern::excludes);
@@ -55,10 +63,14 @@ Patterns stale_patterns(const Patterns& patterns, const ModelKeys& keys) {
 }
 
 Patterns render_enabled_models(const std::set<std::string>& selected, const ModelKeys& keys,
-                               const std::map<std::string, ThinkingLevel>& levels) {
-  if (selected.size() == keys.size()) return {};
-  if (selected.empty()) return {"!*"};  // an empty list would mean all
-  Patterns patterns;
+                               const Patterns& before) {
+  Patterns patterns = stale_patterns(before, keys);
+  std::erase(patterns, "!*");  // of a time when there were no models
+  if (patterns.empty() && selected.size() == keys.size()) return {};
+  const bool includes =
+      std::ranges::any_of(patterns, [](const std::string& text) { return !ModelPattern(text).excludes(); });
+  if (selected.empty() && !includes) patterns.emplace_back("!*");  // without any that includes, all are on
+  const auto levels = pattern_thinking_levels(before, keys);
   for (const std::string& key : selected) {
     const auto level = levels.find(key);
     patterns.push_back(level == levels.end() ? key : fmt::format("{}:{}", key, enum_text(level->second)));

@@ -34,6 +34,9 @@ class ModelPattern {
 using Patterns = std::vector<std::string>;
 using ModelKeys = std::vector<std::string>;
 
+/// Those of the provider, in their order.
+ModelKeys keys_of_provider(const ModelKeys& keys, std::string_view provider);
+
 /// Those of the keys that the patterns select. Without any that includes, all are there to exclude from.
 std::set<std::string> apply_model_patterns(const Patterns& patterns, const ModelKeys& keys);
 /// The levels that patterns give to keys; a later pattern counts before an earlier one.
@@ -41,8 +44,9 @@ std::map<std::string, ThinkingLevel> pattern_thinking_levels(const Patterns& pat
 /// Patterns that match none of the keys, in their order.
 Patterns stale_patterns(const Patterns& patterns, const ModelKeys& keys);
 
-/// The patterns to store for a selection out of `keys`. All of them need none.
+/// The patterns to store for a selection out of `keys`, in place of others. Those that match nothing now
+/// stay: a provider's key may only be missing for a while. All keys need no patterns.
 Patterns render_enabled_models(const std::set<std::string>& selected, const ModelKeys& keys,
-                               const std::map<std::string, ThinkingLevel>& levels);
+                               const Patterns& before);
 
 }  // namespace corvid

@@ -36,9 +36,9 @@ std::string without_slashes(std::string_view url) {
 http::Headers credential_headers(const ProviderConnection& connection) {
   http::Headers headers{{"Accept", "application/json"}, {"User-Agent", fmt::format("corvid/{}", version)}};
   if (!connection.key) return headers;
-  if (connection.api == model_api::anthropic_messages) {
+  if (connection.api == model_api::anthropic_messages) headers.add("anthropic-version", "2023-06-01");
+  if (connection.api == model_api::anthropic_messages && !connection.key_is_token) {
     headers.add("x-api-key", *connection.key);
-    headers.add("anthropic-version", "2023-06-01");
   } else if (connection.api == "google-generative-ai") {
     headers.add("x-goog-api-key", *connection.key);
   } else {
@@ -192,8 +192,7 @@ Result<ConnectionTest> test_model(const ProviderConnection& connection, std::str
   };
   const Question usual = usual_question(connection, model);
   Answer answer = TRY(put(usual));
-  if (const Question again = session_question(connection, model);
-      answer.status == 404 && again.url != usual.url)
+  if (const Question again = session_question(connection, model); !answer.ok() && again.url != usual.url)
     answer = TRY(put(again));
   const auto latency = std::chrono::floor<std::chrono::milliseconds>(Clock::now() - start);
   return ConnectionTest{answer.ok(), latency.count(), answer.status,

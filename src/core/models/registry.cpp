@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "ai/providers/http_provider.h"
 #include "core/models/catalog.h"
 #include "core/models/credentials.h"
 #include "core/models/custom_providers.h"
@@ -80,21 +81,29 @@ Models select_enabled(const Models& models, const Patterns& patterns) {
   return enabled;
 }
 
-std::optional<ModelChoice> choose_default(const Settings& settings, const ModelStore& store) {
+// `spoken`: the keys of those whose protocol our own agent speaks.
+std::optional<ModelChoice> choose_default(const Settings& settings, const ModelStore& store,
+                                          const std::set<std::string>& spoken) {
   if (settings.default_provider && settings.default_model &&
       store.names.contains(fmt::format("{}:{}", *settings.default_provider, *settings.default_model)))
     return ModelChoice{*settings.default_provider, *settings.default_model};
   if (store.models.empty()) return std::nullopt;
-  return ModelChoice{store.models.front().provider, store.models.front().id};
+  const auto first = std::ranges::find_if(store.models, [&](const ModelListEntry& model) {
+    return spoken.contains(model_key(model.provider, model.id));
+  });
+  const ModelListEntry& chosen = first == store.models.end() ? store.models.front() : *first;
+  return ModelChoice{chosen.provider, chosen.id};
 }
 
 ModelStore make_store(const Models& models, const Settings& settings,
                       const std::map<std::string, std::string>& custom_names) {
   ModelStore store;
+  std::set<std::string> spoken;
   store.models.reserve(models.size());
   for (const auto& model : models) {
     const std::string key = fmt::format("{}:{}", model->provider, model->id);
     const auto custom_name = custom_names.find(model->provider);
+    if (speaks_protocol(model->api)) spoken.insert(model_key(model->provider, model->id));
     store.names[key] = model->name;
     store.thinking_levels[key] = thinking_levels(*model);
     if (!model->thinking_level_map.empty()) store.thinking_level_maps[key] = model->thinking_level_map;
@@ -111,7 +120,7 @@ ModelStore make_store(const Models& models, const Settings& settings,
   std::ranges::stable_sort(store.models, {}, [](const ModelListEntry& entry) {
     return std::pair<std::string_view, std::string_view>(entry.provider, entry.name);
   });
-  store.default_model = choose_default(settings, store);
+  store.default_model = choose_default(settings, store, spoken);
   store.default_thinking_level = settings.default_thinking_level.value_or(usual_thinking_level);
   store.saved_default_thinking_level = settings.default_thinking_level;
   return store;
@@ -134,11 +143,12 @@ std::shared_ptr<const ModelDef> resolve_model_reference(const AgentPaths& paths,
   return model == models.end() ? nullptr : model->second;
 }
 
-std::optional<std::string> model_api_key(const AgentPaths& paths, std::string_view provider,
-                                         std::string_view id) {
-  if (auto key = provider_api_key(paths, provider)) return key;
+std::optional<ApiKey> model_api_key(const AgentPaths& paths, std::string_view provider, std::string_view id,
+                                    const CancelToken& cancel) {
+  if (auto key = provider_api_key(paths, provider, cancel)) return key;
   const auto model = resolve_model_reference(paths, provider, id);
-  return model && model->api_key ? resolve_api_key_value(*model->api_key) : std::nullopt;
+  auto own = model && model->api_key ? resolve_api_key_value(*model->api_key, cancel) : std::nullopt;
+  return own ? std::optional(ApiKey{*std::move(own)}) : std::nullopt;
 }
 
 ModelStores load_model_stores(const AgentPaths& paths) {
@@ -177,11 +187,13 @@ ProviderConnection provider_address(const AgentPaths& paths, std::string_view pr
   return address;
 }
 
-std::optional<ProviderConnection> provider_connection(const AgentPaths& paths, std::string_view provider) {
-  auto key = provider_api_key(paths, provider);
+std::optional<ProviderConnection> provider_connection(const AgentPaths& paths, std::string_view provider,
+                                                      const CancelToken& cancel) {
+  auto key = provider_api_key(paths, provider, cancel);
   if (!key) return std::nullopt;
   ProviderConnection connection = provider_address(paths, provider);
-  connection.key = std::move(key);
+  connection.key = std::move(key->text);
+  connection.key_is_token = key->is_token;
   constexpr std::string_view with_list[] = {"openai-responses", "openai-completions", "anthropic-messages",
                                             "google-generative-ai"};
   if (connection.base_url.empty() || !std::ranges::count(with_list, std::string_view(connection.api)))

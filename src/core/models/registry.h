@@ -1,6 +1,7 @@
 // Which models there are, which of them can be used, and how a session reaches its own.
 #pragma once
 
+#include "core/models/credentials.h"
 #include "core/models/model_map.h"
 #include "core/settings/paths.h"
 
@@ -15,8 +16,8 @@ std::shared_ptr<const ModelDef> resolve_model_reference(const AgentPaths& paths,
 
 /// The key of the model's provider, else one that only the model has. Look it up for every request:
 /// people change keys while sessions are open.
-std::optional<std::string> model_api_key(const AgentPaths& paths, std::string_view provider,
-                                         std::string_view id);
+std::optional<ApiKey> model_api_key(const AgentPaths& paths, std::string_view provider, std::string_view id,
+                                    const CancelToken& cancel);
 
 struct ModelChoice {
   std::string provider;
@@ -55,18 +56,20 @@ struct ModelStores {
 };
 ModelStores load_model_stores(const AgentPaths& paths);
 
-/// The model for a session that names none.
+/// The model for a session that names none: the user's own choice, else the first that our agent can talk to.
 std::optional<ModelChoice> default_model(const AgentPaths& paths);
 
 struct ProviderConnection {
   std::string api;
   std::string base_url;
   std::optional<std::string> key;
+  bool key_is_token = false;
 };
 /// Where a provider is reached, without its key. The address is empty when nobody knows.
 ProviderConnection provider_address(const AgentPaths& paths, std::string_view provider);
 /// How a provider is asked which models it has. Nothing without a key, an address or a protocol that
 /// has such a list.
-std::optional<ProviderConnection> provider_connection(const AgentPaths& paths, std::string_view provider);
+std::optional<ProviderConnection> provider_connection(const AgentPaths& paths, std::string_view provider,
+                                                      const CancelToken& cancel);
 
 }  // namespace corvid

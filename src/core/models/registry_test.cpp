@@ -59,9 +59,25 @@ TEST_F(RegistryTest, ListsWhatCanBeUsed) {
   const auto model = resolve_model_reference(paths, "local", "b");
   ASSERT_TRUE(model);
   EXPECT_EQ(model->base_url, "http://h/v1");
-  EXPECT_EQ(model_api_key(paths, "local", "b"), std::nullopt);
-  EXPECT_EQ(model_api_key(paths, "single", "m"), "its own");
+  const CancelToken& none = CancelToken::none();
+  EXPECT_EQ(model_api_key(paths, "local", "b", none), std::nullopt);
+  EXPECT_EQ(model_api_key(paths, "single", "m", none)->text, "its own");
   EXPECT_FALSE(resolve_model_reference(paths, "local", "y"));
+}
+
+TEST(ModelPatterns, FindTheModelsOfAProvider) {
+  const ModelKeys all{"alpha/one", "alphabet/two", "alpha", "beta/alpha/three", "alpha/one"};
+  EXPECT_EQ(keys_of_provider(all, "alpha"), (ModelKeys{"alpha/one", "alpha/one"}));
+}
+
+TEST_F(RegistryTest, BeginsWithAModelThatOurAgentCanTalkTo) {
+  write("models.json", R"({"providers": {
+      "a": {"api": "bedrock-converse-stream", "models": [{"id": "m"}]},
+      "b": {"api": "anthropic-messages", "models": [{"id": "m"}]}}})");
+  write("auth.json", R"({"a": {}})");
+  EXPECT_EQ(default_model(paths)->provider, "a");
+  write("auth.json", R"({"a": {}, "b": {}})");
+  EXPECT_EQ(default_model(paths)->provider, "b");
 }
 
 TEST(ModelPatterns, SelectModels) {
@@ -82,10 +98,12 @@ TEST(ModelPatterns, SelectModels) {
   };
   for (const auto& row : cases) EXPECT_EQ(apply_model_patterns(row.patterns, keys), row.selected);
 
-  const auto levels = pattern_thinking_levels({"*:high", "a/n:1:low", "!b/m:max"}, keys);
+  const Patterns levels{"*:high", "a/n:1:low", "!b/m:max"}, away{"a/*", "c/*:low"};
   EXPECT_THAT(render_enabled_models({"a/m", "a/n:1"}, keys, levels), ElementsAre("a/m:high", "a/n:1:low"));
   EXPECT_THAT(render_enabled_models({"a/m", "a/n:1", "b/m"}, keys, levels), ElementsAre());
   EXPECT_THAT(render_enabled_models({}, keys, levels), ElementsAre("!*"));
+  EXPECT_THAT(render_enabled_models({"a/m"}, keys, away), ElementsAre("c/*:low", "a/m"));
+  EXPECT_THAT(render_enabled_models({}, keys, away), ElementsAre("c/*:low"));
   EXPECT_THAT(stale_patterns({"a/*", "c/*:low", "!x"}, keys), ElementsAre("c/*:low", "!x"));
 }
 

@@ -12,15 +12,67 @@
 namespace corvid {
 namespace {
 
-/// The catalogue's model that shows how this one is reached: itself, else its provider's first.
+size_t common_beginning(std::string_view a, std::string_view b) {
+  return std::ranges::mismatch(a, b).in1 - a.begin();
+}
+
+/// The catalogue's model that shows how this one is reached: itself, else its nearest relative at the
+/// provider. Where models differ in their protocol, nobody knows which one a new model speaks, but most
+/// understand chat completions as well.
 std::shared_ptr<const ModelDef> find_guide(std::string_view provider, std::string_view id) {
   const ModelMap& catalog = builtin_model_catalog();
   if (const auto known = catalog.find(model_key(provider, id)); known != catalog.end()) return known->second;
-  std::shared_ptr<const ModelDef> first;
+  std::vector<std::shared_ptr<const ModelDef>> relatives, chat;
   for_each_model_of(catalog, provider, [&](auto other) {
-    if (!first) first = other->second;
+    relatives.push_back(other->second);
+    if (other->second->api == model_api::openai_completions) chat.push_back(other->second);
   });
-  return first;
+  if (!chat.empty()) relatives = std::move(chat);
+  // Of several as near, the last is the newest, as their names go.
+  std::shared_ptr<const ModelDef> nearest;
+  for (const auto& relative : relatives)
+    if (!nearest || common_beginning(relative->id, id) >= common_beginning(nearest->id, id))
+      nearest = relative;
+  return nearest;
+}
+
+bool is_catalog_address(std::string_view provider, std::string_view base_url) {
+  bool found = false;
+  for_each_model_of(builtin_model_catalog(), provider,
+                    [&](auto model) { found |= model->second->base_url == base_url; });
+  return found;
+}
+
+/// Whether they share a name, such as "claude-", and so most likely what they can do.
+bool is_related(const ModelDef& guide, std::string_view id) {
+  return id.substr(0, common_beginning(guide.id, id)).find_first_of("-/.") != id.npos;
+}
+
+/// Where the catalogue reaches a provider's models that speak this one's protocol; empty when it knows none.
+std::string catalogue_address(const ModelDef& definition) {
+  std::string address;
+  for_each_model_of(builtin_model_catalog(), definition.provider, [&](auto other) {
+    const ModelDef& known = *other->second;
+    if (known.api == definition.api && (address.empty() || known.id == definition.id))
+      address = known.base_url;
+  });
+  return address;
+}
+
+/// Lists come from elsewhere, and what they put in braces is filled in from our environment: only variables
+/// that the catalogue itself uses may be, or any secret could be asked for.
+std::string without_foreign_variables(std::string_view url) {
+  const auto is_known = [](std::string_view variable) {
+    return std::ranges::any_of(builtin_model_catalog(),
+                               [&](const auto& model) { return model.second->base_url.contains(variable); });
+  };
+  std::string harmless;
+  for (size_t open; (open = url.find('{')) != std::string_view::npos;) {
+    const std::string_view variable = url.substr(open, url.find('}', open) + 1 - open);
+    harmless.append(url, 0, open).append(is_known(variable) ? "{" : "%7B");
+    url.remove_prefix(open + 1);
+  }
+  return harmless.append(url);
 }
 
 std::optional<ModelDef> read_entry(std::string_view provider, const Json& entry, bool has_own_address) {
@@ -33,10 +85,11 @@ std::optional<ModelDef> read_entry(std::string_view provider, const Json& entry,
   for (const auto& [key, value] : entry.get_object())
     if (!value.is_null()) facts[key] = value;
   auto definition = parse_model_def(provider, facts);
-  if (guide && definition->base_url.empty() && !has_own_address) {
-    definition->api = guide->api;
-    definition->base_url = guide->base_url;
-  }
+  if (guide && definition->base_url.empty() && !has_own_address) definition->api = guide->api;
+  // The provider may have moved since the list was stored, and the key must not go to where it was.
+  const std::string address = has_own_address ? "" : catalogue_address(*definition);
+  definition->base_url =
+      has_own_address || !address.empty() ? address : without_foreign_variables(definition->base_url);
   return definition;
 }
 
@@ -48,6 +101,14 @@ bool is_for_conversation(std::string_view id) {
   return std::ranges::none_of(other_uses, [&](std::string_view use) { return lower.contains(use); });
 }
 
+/// What a new model can do, by a relative that is known.
+void take_abilities(JsonObject& entry, const ModelDef& guide, std::initializer_list<std::string_view> keys) {
+  if (!is_related(guide, string_member(entry, "id").value_or(""))) return;
+  const JsonObject facts = to_json(guide).get_object();
+  for (const std::string_view key : keys)
+    if (const Json* value = facts.if_contains(key); value && !value->is_null()) entry[key] = *value;
+}
+
 std::optional<JsonObject> describe(const std::string& provider, const ProviderConnection& connection,
                                    const DiscoveredModel& model, const ModelMap& known) {
   if (const auto definition = known.find(model_key(provider, model.id)); definition != known.end()) {
@@ -56,11 +117,20 @@ std::optional<JsonObject> describe(const std::string& provider, const ProviderCo
     return entry;
   }
   if (!is_for_conversation(model.id)) return std::nullopt;
-  return JsonObject{{"id", model.id},
-                    {"name", model.name.value_or(model.id)},
-                    {"provider", provider},
-                    {"api", connection.api},
-                    {"baseUrl", connection.base_url}};
+  JsonObject entry{{"id", model.id},
+                   {"name", model.name.value_or(model.id)},
+                   {"provider", provider},
+                   {"api", connection.api},
+                   {"baseUrl", connection.base_url}};
+  if (const auto guide = find_guide(provider, model.id)) {
+    // An address of the user's own speaks what it has spoken now.
+    if (is_catalog_address(provider, connection.base_url)) {
+      entry["api"] = guide->api;
+      entry["baseUrl"] = guide->base_url;
+    }
+    take_abilities(entry, *guide, {"reasoning", "thinkingLevelMap", "input", "compat"});
+  }
+  return entry;
 }
 
 JsonObject describe(const CatalogModel& model) {
@@ -81,6 +151,7 @@ JsonObject describe(const CatalogModel& model) {
   if (!base_url.empty()) entry["baseUrl"] = base_url;
   if (model.context_window) entry["contextWindow"] = *model.context_window;
   if (model.max_tokens) entry["maxTokens"] = *model.max_tokens;
+  if (guide) take_abilities(entry, *guide, {"thinkingLevelMap", "compat"});
   return entry;
 }
 
@@ -112,7 +183,7 @@ void apply_stored_lists(ModelMap& models, const JsonObject& lists, const JsonObj
     if (!entries || !entries->is_array()) continue;
     for_each_model_of(models, provider, [&](auto model) { models.erase(model); });
     const Json* own = provider_entries.if_contains(provider);
-    const bool has_own_address = own && string_member(*own, "baseUrl");
+    const bool has_own_address = own && !string_member(*own, "baseUrl").value_or("").empty();
     for (const Json& entry : entries->get_array())
       if (auto definition = read_entry(provider, entry, has_own_address))
         put_model(models, *std::move(definition));

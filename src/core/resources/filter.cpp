@@ -27,8 +27,8 @@ bool is_marked(std::string_view entry) {
 
 std::optional<std::string> relative_to(const std::string& path, const std::string& base) {
   if (path == base) return "";
-  if (!path_is_within(path, base)) return std::nullopt;
-  return path.substr(base.size() + 1);
+  const auto below = path_below(path, base);
+  return below ? std::optional<std::string>(*below) : std::nullopt;
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 namespace corvid {
 
 void IgnoreRules::add(const std::string& folder, std::string_view lines) {
+  skip_prefix(lines, byte_order_mark);
   for (const std::string_view line : split(lines, '\n')) add_line(folder, line);
 }
 
@@ -29,9 +30,9 @@ void IgnoreRules::add_line(const std::string& folder, std::string_view line) {
 bool IgnoreRules::ignores(const std::string& path, bool is_folder) const {
   const std::string name = to_utf8(file_name(path));
   for (const Rule& rule : std::views::reverse(rules_)) {
-    if ((rule.folders_only && !is_folder) || !path_is_within(path, rule.folder)) continue;
-    if (rule.glob.matches(rule.whole_path ? to_utf8(path.substr(rule.folder.size() + 1)) : name))
-      return rule.ignores;
+    const auto below = path_below(path, rule.folder);
+    if ((rule.folders_only && !is_folder) || !below) continue;
+    if (rule.glob.matches(rule.whole_path ? to_utf8(*below) : name)) return rule.ignores;
   }
   return false;
 }

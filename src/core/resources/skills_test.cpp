@@ -78,5 +78,13 @@ TEST_F(SkillsTest, ABrokenOneCostsOnlyItself) {
   EXPECT_EQ(loaded.problems[2].message, "description is required");
 }
 
+TEST_F(SkillsTest, FoldersMayBeListedInsideEachOther) {
+  write_skill("listed/sub/one/SKILL.md");
+  write_skill("listed/two/SKILL.md");
+  write("listed/sub/.gitignore", "/left/out\n");
+  write("agent/settings.json", fmt::format(R"({{"skills": ["{0}/sub", "{0}"]}})", folder / "listed"));
+  EXPECT_THAT(origins(load()), ElementsAre("listed/sub/one/SKILL.md", "listed/two/SKILL.md"));
+}
+
 }  // namespace
 }  // namespace corvid

@@ -6,13 +6,16 @@
 namespace corvid {
 namespace {
 
-/// The id of the last of some lines, to go on behind it.
+/// The last id in some lines, to go on behind it.
 std::optional<std::string> last_id(std::string_view lines) {
-  if (lines.empty()) return std::nullopt;
-  lines.remove_suffix(1);
-  const auto entry = parse_json(lines.substr(lines.rfind('\n') + 1), {.max_depth = max_line_depth});
-  const auto id = entry ? string_member(*entry, "id") : std::nullopt;
-  return id.transform([](std::string_view text) { return std::string(text); });
+  while (!lines.empty()) {
+    lines.remove_suffix(1);
+    const size_t begin = lines.rfind('\n') + 1;
+    const auto entry = parse_json(lines.substr(begin), {.max_depth = max_line_depth});
+    if (const auto id = entry ? string_member(*entry, "id") : std::nullopt) return std::string(*id);
+    lines = lines.substr(0, begin);
+  }
+  return std::nullopt;
 }
 
 }  // namespace

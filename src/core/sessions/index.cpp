@@ -60,8 +60,7 @@ Result<std::vector<std::string>> list_session_files(const std::string& sessions_
     const auto files = list_folder(folder_path);
     if (!files) continue;
     for (const FolderEntry& file : *files)
-      if (file.kind == FileKind::file && file.name.ends_with(".jsonl"))
-        paths.push_back(join_path(folder_path, file.name));
+      if (is_session_file(folder_path, file)) paths.push_back(join_path(folder_path, file.name));
   }
   return paths;
 }
@@ -200,7 +199,7 @@ void SessionIndex::save() {
   if (!dirty) return;
   saved_ = now;
   std::erase_if(file.entries, [](const auto& entry) { return !entry.second; });
-  const auto written = write_file(index_path(paths_), write_json(to_json(file)));
+  const auto written = write_file(index_path(paths_), write_json(to_json(file)), secret_mode);
   if (written) return;
   log_warn("corvid_core::session_index", "could not save the session index",
            {{"error", written.error().message}});

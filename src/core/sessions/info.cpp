@@ -3,7 +3,7 @@
 #include "base/parallel.h"
 #include "base/text.h"
 #include "core/git/repository.h"
-#include "harness/session/reader.h"
+#include "harness/session/entry_json.h"
 #include "os/path.h"
 
 namespace corvid {
@@ -74,16 +74,11 @@ SessionInfo make_header_info(const std::string& path, int64_t modified_ms, const
           .transient = false};
 }
 
-/// A reader behind the last entry that was read before; nothing when that doesn't stand there any more.
-std::optional<SessionReader> continue_reading(const std::string& path, const SessionSummary& before) {
-  auto reader = SessionReader::open(path, before.last_offset);
-  if (!reader || reader->header().id != before.header.id) return std::nullopt;
-  const auto last = reader->next();
-  if (!last || !*last || reader->offset() != before.last_offset ||
-      std::hash<std::string_view>()(reader->line()) != before.last_hash)
-    return std::nullopt;
-  return *std::move(reader);
-}
+/// All that a summary is made of.
+constexpr std::string_view summary_keys[] = {
+    "type", "message",    "role",   "content",         "text",    "name",
+    "data", "customType", "status", "parentSessionId", "profile", "description",
+};
 
 }  // namespace
 
@@ -91,9 +86,8 @@ void add_to_summary(const Json& entry, SessionSummary& summary) {
   const auto type = string_member(entry, "type");
   if (type == "message") {
     summary.message_count++;
-    const Json* message = find_member(entry, "message");
-    if (!summary.first_message && message && string_member(*message, "role") == "user")
-      summary.first_message = entry_message_text(entry);
+    const Json* message = summary.first_message ? nullptr : entry_message(entry, "user");
+    if (message) summary.first_message = content_text(*message, " ");
   } else if (type == "session_info") {
     summary.name = text_member(entry, "name");
   } else if (type == "custom") {
@@ -108,37 +102,20 @@ Result<std::vector<Json>> read_session_entries(const std::string& path) {
   return entries;
 }
 
-std::string entry_message_text(const Json& entry) {
-  const Json* message = find_member(entry, "message");
-  const Json* content = find_member(message ? *message : entry, "content");
-  if (!content) return "";
-  if (content->is_string()) return std::string(content->get_string());
-  std::vector<std::string> texts;
-  if (content->is_array())
-    for (const Json& block : content->get_array())
-      if (const auto text = string_member(block, "text"); text && string_member(block, "type") == "text")
-        texts.emplace_back(*text);
-  return join(texts, " ");
-}
-
 Result<SessionSummary> summarize_session(const std::string& path, const SessionSummary* before) {
   SessionSummary summary;
-  auto reader = before && before->last_offset > 0 ? continue_reading(path, *before) : std::nullopt;
+  auto reader = before ? SessionReader::resume(path, before->read_to, summary_keys) : std::nullopt;
   if (reader) {
     summary = *before;
   } else {
-    auto opened = TRY(SessionReader::open(path));
+    auto opened = TRY(SessionReader::open(path, 0, summary_keys));
     reader.emplace(std::move(opened));
     summary.header = reader->header();
   }
-  while (true) {
-    const auto entry = reader->next();
-    // What could be read counts: a session with a damaged end is still there.
-    if (!entry || !*entry) return summary;
-    add_to_summary(**entry, summary);
-    summary.last_offset = reader->offset();
-    summary.last_hash = std::hash<std::string_view>()(reader->line());
-  }
+  // What could be read counts: a session with a damaged end is still there.
+  while (const Json* entry = reader->next().value_or(nullptr)) add_to_summary(*entry, summary);
+  summary.read_to = reader->bookmark();
+  return summary;
 }
 
 SessionInfo make_session_info(const std::string& path, int64_t modified_ms, const SessionSummary& summary) {

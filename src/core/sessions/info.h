@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/cancel.h"
-#include "harness/session/file.h"
+#include "harness/session/reader.h"
 #include "os/file.h"
 
 namespace corvid {
@@ -55,9 +55,7 @@ struct SessionSummary {
   bool had_subagent = false;  // only the first record of one counts
   std::optional<SubagentRelation> subagent;
   std::optional<std::string> subagent_status;  // reported since
-  // The last entry's line.
-  uint64_t last_offset = 0;
-  size_t last_hash = 0;
+  SessionBookmark read_to;
 };
 
 /// Takes in the next entry.
@@ -78,8 +76,5 @@ void add_projects(std::vector<SessionInfo>& sessions, const CancelToken& cancel)
 
 /// Every entry of a session, for what can't do with less.
 Result<std::vector<Json>> read_session_entries(const std::string& path);
-
-/// The text of a message entry: its text blocks, with a space between them.
-std::string entry_message_text(const Json& entry);
 
 }  // namespace corvid

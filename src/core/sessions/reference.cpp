@@ -2,7 +2,9 @@
 
 #include "base/json_scratch.h"
 #include "base/text.h"
+#include "core/sessions/context_edits.h"
 #include "core/sessions/info.h"
+#include "harness/session/entry_json.h"
 #include "harness/session/reader.h"
 
 namespace corvid {
@@ -24,22 +26,17 @@ void shorten(Line& line, size_t length) {
 }
 
 std::string said_text(const Json& message, bool by_user) {
-  const Json* content = find_member(message, "content");
-  if (content && content->is_string() && by_user) return std::string(trim(content->get_string()));
-  if (!content || !content->is_array()) return "";
-  std::vector<std::string> pieces;
-  bool has_image = false;
-  for (const Json& block : content->get_array()) {
-    const auto type = string_member(block, "type"), text = string_member(block, "text");
-    if (type == "text" && text) pieces.emplace_back(*text);
-    has_image |= type == "image";
-  }
-  if (has_image && by_user) pieces.emplace_back("[image]");
-  return std::string(trim(join(pieces, "\n")));
+  const JsonArray& blocks = list_member(message, "content");
+  if (!by_user && blocks.empty()) return "";
+  std::string text = content_text(message, "\n");
+  const bool has_image =
+      std::ranges::any_of(blocks, [](const Json& block) { return string_member(block, "type") == "image"; });
+  if (has_image && by_user) text += "\n[image]";
+  return std::string(trim(text));
 }
 
 std::optional<Line> make_line(const Json& entry, size_t limit) {
-  const Json* message = string_member(entry, "type") == "message" ? find_member(entry, "message") : nullptr;
+  const Json* message = entry_message(entry);
   if (!message) return std::nullopt;
   const auto role = string_member(*message, "role"), reason = string_member(*message, "stopReason");
   const bool by_user = role == "user";
@@ -146,13 +143,18 @@ SessionReference fit_lines(std::vector<Line> lines, const ReferenceLimits& limit
 
 Result<SessionReference> build_session_reference(const std::string& path, const ReferenceLimits& limits) {
   SessionSummary summary;
-  const std::string branch =
-      TRY(read_branch_lines(path, {}, [&](const Json& entry) { add_to_summary(entry, summary); }));
+  ContextEdits edits;
+  const std::string branch = TRY(read_branch_lines(path, {}, [&](const Json& entry) {
+    add_to_summary(entry, summary);
+    edits.collect(entry);
+  }));
   std::vector<Line> lines;
   JsonScratch scratch(max_line_depth);
   for (const std::string_view text : split(branch, '\n')) {
-    const auto entry = scratch.parse(text);
-    if (auto line = entry ? make_line(**entry, limits.characters) : std::nullopt)
+    const auto stored = scratch.parse(text);
+    Json edited;
+    const Json* entry = stored ? edits.find(**stored, edited) : nullptr;
+    if (auto line = entry ? make_line(*entry, limits.characters) : std::nullopt)
       lines.push_back(*std::move(line));
   }
   SessionReference reference = fit_lines(std::move(lines), limits);

@@ -4,6 +4,8 @@
 
 #include "base/pattern.h"
 #include "base/text.h"
+#include "core/sessions/context_edits.h"
+#include "harness/session/entry_json.h"
 
 namespace corvid {
 namespace {
@@ -21,12 +23,23 @@ constexpr std::string_view instructions =
     "- Do not call any tools.\n"
     "- Return only the title as plain text, with no quotes, label, markdown, or explanation.";
 
+/// The visible text of a message. Images are counted at its end.
+std::string message_content_text(const Json& message) {
+  const std::string all = content_text(message, "\n");
+  std::string text(trim(all));
+  const auto images = std::ranges::count_if(list_member(message, "content"), [](const Json& block) {
+    return string_member(block, "type") == "image";
+  });
+  if (images == 0) return text;
+  if (!text.empty()) text += '\n';
+  return text + (images == 1 ? "[image]" : fmt::format("[image] ×{}", images));
+}
+
 const Json* last_answer_with_text(std::span<const Json> entries) {
   const Json* last = nullptr;
   for (const Json& entry : entries) {
     const Json* message = find_member(entry, "message");
-    if (message && string_member(*message, "role") == "assistant" &&
-        !trim(message_content_text(*message)).empty())
+    if (message && string_member(*message, "role") == "assistant" && !message_content_text(*message).empty())
       last = message;
   }
   return last;
@@ -136,32 +149,17 @@ std::string truncate_with_ellipsis(std::string_view text, size_t count) {
   return std::string(kept) + (kept.size() < text.size() ? "…" : "");
 }
 
-std::string message_content_text(const Json& message) {
-  const Json* content = find_member(message, "content");
-  if (!content) return "";
-  if (content->is_string()) return std::string(content->get_string());
-  if (!content->is_array()) return "";
-  std::vector<std::string> texts;
-  size_t images = 0;
-  for (const Json& block : content->get_array()) {
-    const auto type = string_member(block, "type");
-    const auto text = string_member(block, "text");
-    if (type == "text" && text) texts.emplace_back(*text);
-    images += type == "image";
-  }
-  const std::string joined = join(texts, "\n");
-  std::string text(trim(joined));
-  if (images == 0) return text;
-  if (!text.empty()) text += '\n';
-  return text + (images == 1 ? "[image]" : fmt::format("[image] ×{}", images));
-}
-
 std::string build_title_transcript(std::span<const Json> entries) {
   const Json* last_answer = last_answer_with_text(entries);
+  ContextEdits edits;
+  for (const Json& entry : entries) edits.collect(entry);
   std::vector<std::string> lines;
-  for (const Json& entry : entries)
-    if (std::string line = transcript_line(entry, last_answer); !line.empty())
+  for (const Json& stored : entries) {
+    Json edited;
+    const Json* entry = edits.find(stored, edited);
+    if (std::string line = entry ? transcript_line(*entry, last_answer) : ""; !line.empty())
       lines.push_back(std::move(line));
+  }
   std::string transcript = join(lines, "\n\n");
   if (lines.size() < 2 || count_chars(transcript) <= 6000) return transcript;
   return join(leave_out_middle(std::move(lines)), "\n\n");

@@ -21,8 +21,6 @@ std::string build_title_transcript(std::span<const Json> entries);
 /// The title in a model's reply, without what models like to put around it.
 Result<std::string> clean_session_title(std::string_view reply);
 
-/// The visible text of a stored message. Images are counted at its end.
-std::string message_content_text(const Json& message);
 /// At most `count` characters, and "…" where more followed.
 std::string truncate_with_ellipsis(std::string_view text, size_t count);
 

@@ -36,6 +36,8 @@ TEST(SessionTitle, IsMadeFromAShortTranscript) {
       {"type": "session"}, {"summary": " Before "},
       {"message": {"role": "user", "content": [{"type": "image"}, {"type": "text", "text": "Look"}, {"type": "image"}]}},
       {"message": {"role": "toolResult", "content": "output"}},
+      {"id": "a", "message": {"role": "user", "content": "my password"}},
+      {"type": "context_edit", "targetId": "a", "replacement": null},
       {"message": {"role": "bashExecution", "command": "ls"}},
       {"message": {"role": "assistant", "content": "Done"}}])")
                            .value();

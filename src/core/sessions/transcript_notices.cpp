@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "base/time.h"
+#include "harness/session/entry_json.h"
 
 namespace corvid {
 namespace {
@@ -55,7 +56,7 @@ bool is_reply(const Json& message) {
 
 /// The reply that an entry holds.
 const Json* assistant_message(const Json& entry) {
-  const Json* message = text_of(entry, "type") == "message" ? find_member(entry, "message") : nullptr;
+  const Json* message = entry_message(entry, "assistant");
   return message && is_reply(*message) ? message : nullptr;
 }
 

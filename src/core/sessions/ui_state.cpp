@@ -180,7 +180,9 @@ Result<SessionUiState> SessionUiStore::read() const {
   if (!json) return fail(ErrorKind::invalid, "parse session UI state: {}", json.error().message);
   auto state = from_json<SessionUiState>(*json);
   if (!state) return fail(ErrorKind::invalid, "read session UI state: {}", state.error().message);
-  if (state->version != 1) return SessionUiState();
+  if (state->version != 1)
+    return fail(ErrorKind::invalid, "session UI state has version {}, which this program doesn't know",
+                state->version);
   sanitize(*state);
   return state;
 }
@@ -193,7 +195,7 @@ SessionUiState SessionUiStore::load() const {
 }
 
 Result<> SessionUiStore::set_damaged_aside(const Error& fault) const {
-  log_warn(log_target, "setting corrupt UI state aside", {{"error", fault.message}});
+  log_warn(log_target, "setting UI state aside that can't be read", {{"error", fault.message}});
   const std::string path = session_state_json_path(paths_);
   return rename_file(path, fmt::format("{}.corrupt-{}", path.substr(0, path.rfind('.')), now_ms()));
 }
@@ -213,7 +215,7 @@ Result<SessionUiState> SessionUiStore::apply(const Json& action) {
   if (*name == "add-projects" && state.project_order.empty()) return state;
   if (damaged) TRY(set_damaged_aside(read_state.error()));
   if (state.revision < UINT64_MAX) state.revision++;
-  TRY(write_file(session_state_json_path(paths_), write_json_pretty(to_json(state)) + "\n"));
+  TRY(write_file(session_state_json_path(paths_), write_json_pretty(to_json(state)) + "\n", secret_mode));
   return state;
 }
 

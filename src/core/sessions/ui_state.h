@@ -41,8 +41,9 @@ class SessionUiStore {
   /// The default when there is nothing, or nothing that can be read.
   SessionUiState load() const;
 
-  /// Does what the action's `action` says, and returns what was saved. A damaged document is set aside
-  /// first; one that merely can't be read now is left alone, and the action fails.
+  /// Does what the action's `action` says, and returns what was saved. A document that is
+  /// damaged or of another version is set aside first; one that merely can't be read now is left alone, and
+  /// the action fails.
   Result<SessionUiState> apply(const Json& action);
 
  private:

@@ -46,10 +46,13 @@ TEST(SessionUiStoreTest, SetsOnlyDamagedDocumentsAside) {
   EXPECT_EQ(store.apply(action)->project_order, std::vector<std::string>{"x"});
   EXPECT_NE(read_file(path)->find("\"later\": {\n    \"x\": 1"), std::string::npos);
 
-  ASSERT_TRUE(write_file(path, "{"));
-  EXPECT_EQ(store.load().revision, 0);
-  EXPECT_EQ(store.apply(action)->revision, 1);
-  EXPECT_EQ(list_folder(paths.agent_dir)->size(), 2);
+  for (const char* unreadable : {"{", R"({"version":2,"revision":7})"}) {
+    const size_t files = list_folder(paths.agent_dir)->size();
+    ASSERT_TRUE(write_file(path, unreadable));
+    EXPECT_EQ(store.load().revision, 0);
+    EXPECT_EQ(store.apply(action)->revision, 1);
+    EXPECT_EQ(list_folder(paths.agent_dir)->size(), files + 1);
+  }
 
   // A folder can't be read, but isn't damaged.
   ASSERT_TRUE(remove_file(path));

@@ -1,6 +1,7 @@
 #include "core/sessions/view.h"
 
 #include "base/text.h"
+#include "harness/session/entry_json.h"
 
 namespace corvid {
 
@@ -23,6 +24,15 @@ constexpr FieldList ContextPage::fields = context_page_fields;
 namespace {
 
 constexpr size_t preview_length = 40;
+
+/// All that the view, its summary and its statistics are made of.
+constexpr std::string_view view_keys[] = {
+    "type",    "id",        "parentId",        "timestamp",   "message", "role",
+    "content", "text",      "provider",        "model",       "usage",   "input",
+    "output",  "cacheRead", "cacheWrite",      "totalTokens", "cost",    "total",
+    "summary", "name",      "customType",      "display",     "data",    "thinkingLevel",
+    "status",  "profile",   "parentSessionId", "description",
+};
 
 /// The beginning of a text on one line.
 std::string one_line_preview(std::string_view text) {
@@ -48,22 +58,56 @@ bool is_shown_notice(const Json& entry) {
 }  // namespace
 
 Result<SessionView> SessionView::read(const std::string& path) {
-  auto reader = TRY(SessionReader::open(path));
-  SessionView view(std::move(reader));
-  view.summary_.header = view.reader_.header();
-  while (const Json* entry = TRY(view.reader_.next())) view.take_in(*entry);
-  view.link();
+  auto reader = TRY(SessionReader::open(path, 0, view_keys));
+  SessionView view;
+  view.summary_.header = reader.header();
+  TRY(view.read_rest(std::move(reader)));
   return view;
 }
 
-void SessionView::take_in(const Json& entry) {
+Result<> SessionView::update(const std::string& path) {
+  auto reader = SessionReader::resume(path, summary_.read_to, view_keys);
+  if (reader) return read_rest(*std::move(reader));
+  *this = TRY(read(path));
+  return {};
+}
+
+Result<> SessionView::read_rest(SessionReader reader) {
+  const size_t first = rows_.size();
+  auto entry = reader.next();
+  for (; entry && *entry; entry = reader.next()) take_in(**entry, reader.offset(), reader.line().size());
+  link(first);
+  summary_.read_to = reader.bookmark();
+  file_ = std::move(reader).take_file();
+  return entry ? Result<>() : std::unexpected(entry.error());
+}
+
+size_t SessionView::memory_size() const {
+  constexpr size_t map_node = 48;
+  return texts_size_ + rows_.capacity() * sizeof(Row) + rows_by_id_.size() * map_node;
+}
+
+std::string_view SessionView::keep(std::string_view text) {
+  if (text.empty()) return "";
+  auto* copy = static_cast<char*>(texts_->allocate(text.size(), 1));
+  std::ranges::copy(text, copy);
+  texts_size_ += text.size();
+  return {copy, text.size()};
+}
+
+void SessionView::take_in(const Json& entry, uint64_t offset, size_t size) {
   add_to_summary(entry, summary_);
   stats_.add(entry);
   active_time_.add(entry);
 
-  Row& row = rows_.emplace_back(Row{.offset = reader_.offset(), .size = uint32_t(reader_.line().size())});
-  row.id = text_member(entry, "id");
-  row.parent_id = text_member(entry, "parentId");
+  const auto keep_text = [this](std::string_view text) { return keep(text); };
+  const auto parent_id = string_member(entry, "parentId");
+  // Most entries follow the one before them.
+  const bool follows = !rows_.empty() && parent_id == rows_.back().id;
+  const auto kept_parent_id = follows ? rows_.back().id : parent_id.transform(keep_text);
+  Row& row = rows_.emplace_back(Row{.offset = offset, .size = uint32_t(size)});
+  row.id = string_member(entry, "id").transform(keep_text);
+  row.parent_id = kept_parent_id;
   const auto type = string_member(entry, "type");
   if (type == "message") {
     const Json* message = find_member(entry, "message");
@@ -73,9 +117,9 @@ void SessionView::take_in(const Json& entry) {
     row.names_model =
         role == "assistant" && string_member(*message, "provider") && string_member(*message, "model");
     if (!role || role == "system") return;
-    row.preview = one_line_preview(entry_message_text(entry));
+    row.preview = keep(one_line_preview(content_text(*message, " ")));
     if (row.preview.empty()) row.preview = role == "assistant" ? "[assistant]" : "message";
-    if (row.is_turn) row.preview_role = *role;
+    if (row.is_turn) row.preview_role = row.is_landmark ? "user" : "assistant";
   } else if (type == "compaction") {
     row.is_turn = row.is_landmark = true;
   } else if (type == "branch_summary") {
@@ -86,30 +130,50 @@ void SessionView::take_in(const Json& entry) {
     row.sets_thinking = string_member(entry, "thinkingLevel").has_value();
   } else if (type == "model_change") {
     row.sets_model = true;
-  } else if (type == "custom" && !had_tool_selection_ &&
+  } else if (type == "custom" && tool_selection_ == none &&
              string_member(entry, "customType") == "corvid:tool-selection") {
-    had_tool_selection_ = true;
-    const Json* data = find_member(entry, "data");
-    const Json* tools = data ? find_member(*data, "tools") : nullptr;
-    if (tools) tool_selection_.emplace(*tools, boost::json::storage_ptr());
+    tool_selection_ = uint32_t(rows_.size() - 1);
   }
 }
 
-void SessionView::link() {
-  for (uint32_t i = 0; i < rows_.size(); i++)
-    if (rows_[i].id) rows_by_id_.insert_or_assign(*rows_[i].id, i);
-  for (Row& row : rows_) {
-    const auto parent = row.parent_id ? rows_by_id_.find(*row.parent_id) : rows_by_id_.end();
-    if (parent != rows_by_id_.end()) row.parent = parent->second;
+void SessionView::link(size_t first) {
+  // An entry that stands for an id anew, or that others have waited for, changes what is above older ones.
+  bool changes_older = has_strays_;
+  for (size_t i = first; i < rows_.size(); i++)
+    if (rows_[i].id) changes_older |= !rows_by_id_.insert_or_assign(*rows_[i].id, i).second;
+  has_strays_ = false;
+  for (size_t i = changes_older ? 0 : first; i < rows_.size(); i++) {
+    Row& row = rows_[i];
+    if (!row.parent_id) continue;
+    const auto parent = rows_by_id_.find(*row.parent_id);
+    row.parent = parent == rows_by_id_.end() ? none : parent->second;
+    has_strays_ |= row.parent == none;
   }
 }
 
 std::optional<std::string> SessionView::leaf_id() const {
-  return rows_.empty() ? std::nullopt : rows_.back().id;
+  return rows_.empty() ? std::nullopt : rows_.back().id.transform([](auto id) { return std::string(id); });
+}
+
+std::optional<Json> SessionView::tool_selection() const {
+  const auto entry = tool_selection_ == none ? fail("") : read_entry(tool_selection_);
+  const Json* data = entry ? find_member(*entry, "data") : nullptr;
+  const Json* tools = data ? find_member(*data, "tools") : nullptr;
+  return tools ? std::optional(*tools) : std::nullopt;
+}
+
+Result<std::optional<Json>> SessionView::entry(const std::string& id) const {
+  const auto found = rows_by_id_.find(id);
+  if (found == rows_by_id_.end()) return std::nullopt;
+  return TRY(read_entry(found->second));
+}
+
+Result<std::string> SessionView::read_line(uint32_t row) const {
+  return read_session_line(file_, rows_[row].offset, rows_[row].size);
 }
 
 Result<Json> SessionView::read_entry(uint32_t row) const {
-  const std::string line = TRY(reader_.read_again(rows_[row].offset, rows_[row].size));
+  const std::string line = TRY(read_line(row));
   return parse_json(line, {.max_depth = max_line_depth});
 }
 
@@ -152,11 +216,11 @@ Result<ContextPage> SessionView::context_page(const ContextPageOptions& options)
     auto message = entry_context_message(std::move(entry), options.messages);
     if (!message) continue;
     context.messages.push_back(*std::move(message));
-    if (rows_[row].id) context.entry_ids.push_back(*rows_[row].id);
+    if (rows_[row].id) context.entry_ids.emplace_back(*rows_[row].id);
   }
   if (!page.empty()) {
     const Row& oldest = rows_[page.front()];
-    context.oldest_entry_id = oldest.id;
+    context.oldest_entry_id = oldest.id.transform([](auto id) { return std::string(id); });
     context.has_more = oldest.parent_id.has_value();
     context.turns_before = count_landmarks(oldest.parent);
   }

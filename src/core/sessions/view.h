@@ -4,6 +4,7 @@
 // file, so that a long conversation costs little memory.
 #pragma once
 
+#include <memory_resource>
 #include <unordered_map>
 
 #include "core/sessions/context_message.h"
@@ -46,17 +47,24 @@ struct ContextPageOptions {
 class SessionView {
  public:
   static Result<SessionView> read(const std::string& path);
+  /// Takes in what has been added to the file since, and reads it anew if it isn't that file any more.
+  Result<> update(const std::string& path);
+  /// What it holds in memory, about.
+  size_t memory_size() const;
 
   /// What the list shows of it, without its project.
   const SessionSummary& summary() const { return summary_; }
   const SessionStats& stats() const { return stats_; }
   int64_t active_ms() const { return active_time_.total_ms(); }
   /// The `tools` of the first selection that was stored.
-  const std::optional<Json>& tool_selection() const { return tool_selection_; }
+  std::optional<Json> tool_selection() const;
 
   size_t entry_count() const { return rows_.size(); }
   /// The last entry's id.
   std::optional<std::string> leaf_id() const;
+
+  /// An entry as it stands in the file; nothing when there is none of that id.
+  Result<std::optional<Json>> entry(const std::string& id) const;
 
   Result<ContextPage> context_page(const ContextPageOptions& options) const;
   Result<BranchModel> branch_model(const std::optional<std::string>& leaf_id) const;
@@ -71,23 +79,27 @@ class SessionView {
   struct Row {
     uint64_t offset;
     uint32_t size;
-    std::optional<std::string> id;
-    std::optional<std::string> parent_id;
+    // Its texts lie in `texts_`.
+    std::optional<std::string_view> id;
+    std::optional<std::string_view> parent_id;
     uint32_t parent = none;    // its row
     bool is_turn = false;      // pages are measured in these
     bool is_landmark = false;  // and the turns before a page in these
     bool sets_thinking = false;
     bool sets_model = false;
     bool names_model = false;  // a reply says which model wrote it
-    std::string preview_role;
-    std::string preview;
+    std::string_view preview_role;
+    std::string_view preview;
   };
   struct Tree;
 
-  explicit SessionView(SessionReader reader) : reader_(std::move(reader)) {}
-  void take_in(const Json& entry);
-  void link();
+  SessionView() = default;
+  Result<> read_rest(SessionReader reader);
+  void take_in(const Json& entry, uint64_t offset, size_t size);
+  void link(size_t first);
+  std::string_view keep(std::string_view text);
   Result<Json> read_entry(uint32_t row) const;
+  Result<std::string> read_line(uint32_t row) const;
   uint32_t find_row(const std::optional<std::string>& id) const;  // the last row for what is unknown
   std::vector<uint32_t> page_rows(uint32_t last, uint64_t turns) const;
   uint64_t count_landmarks(uint32_t last) const;
@@ -95,14 +107,17 @@ class SessionView {
   Result<> write_node_start(uint32_t row, std::string& text) const;
   void write_preview(uint32_t row, std::string& text) const;
 
-  SessionReader reader_;
+  OpenFile file_{};
   SessionSummary summary_;
   SessionStats stats_;
   ActiveTime active_time_;
-  std::optional<Json> tool_selection_;
-  bool had_tool_selection_ = false;
+  uint32_t tool_selection_ = none;  // its row
+  std::unique_ptr<std::pmr::monotonic_buffer_resource> texts_ =
+      std::make_unique<std::pmr::monotonic_buffer_resource>();
+  size_t texts_size_ = 0;
   std::vector<Row> rows_;
-  std::unordered_map<std::string_view, uint32_t> rows_by_id_;  // into the rows' own texts
+  std::unordered_map<std::string_view, uint32_t> rows_by_id_;
+  bool has_strays_ = false;  // entries that follow one which isn't there
 };
 
 }  // namespace corvid

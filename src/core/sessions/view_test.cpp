@@ -1,7 +1,8 @@
-#include "core/sessions/view.h"
+#include "core/sessions/recent_views.h"
 
 #include <gtest/gtest.h>
 
+#include "base/task.h"
 #include "base/text.h"
 #include "core/sessions/fork.h"
 #include "os/temporary_folder.h"
@@ -90,6 +91,53 @@ TEST_F(SessionViewTest, BearsLongChainsAndManyBranches) {
   ASSERT_TRUE(view);
   EXPECT_TRUE(view->tree_json());
   EXPECT_EQ(view->context_page({}).value().turns_before, 20'001 - 50);
+}
+
+TEST_F(SessionViewTest, IsReadOnWhenTheFileGrows) {
+  RecentViews views;
+  const std::string path = write(say("a", "", "user", "one") + say("b", "late", "assistant", "two"));
+  const auto shown = [&] { return ids(views.look_at(path).value()->context_page({}).value()); };
+  EXPECT_EQ(shown(), "b");
+  ASSERT_TRUE(append_session_lines(path, say("late", "a", "user", "between")));
+  EXPECT_EQ(views.look_at(path).value()->stats().total_messages, 3);
+  ASSERT_TRUE(append_session_lines(path, say("c", "b", "user", "three")));
+  EXPECT_EQ(shown(), "a late b c") << "An entry was missing when what follows it was read";
+
+  // Half a line of another program, and then the whole.
+  const std::string line = say("d", "c", "user", "four"), before = read_file(path).value();
+  for (const std::string& text : {before + line.substr(0, 30), before + line}) {
+    ASSERT_TRUE(write_file(path, text));
+    shown();
+  }
+  EXPECT_EQ(shown(), "a late b c d");
+
+  ASSERT_TRUE(write_file(path, before.substr(0, before.find('\n') + 1) + say("x", "", "user", "other")));
+  EXPECT_EQ(shown(), "x") << "It isn't the same file any more";
+  ASSERT_TRUE(remove_file(path));
+  EXPECT_FALSE(views.look_at(path));
+}
+
+TEST_F(SessionViewTest, CanBeReadWhileOthersLook) {
+  RecentViews views;
+  const std::string one = write(say("0", "", "user", "x")), other = write(say("0", "", "user", "x"));
+  TaskGroup readers;
+  for (int i = 0; i < 4; i++)
+    readers.start("reader", [&, i] {
+      for (int n = 0; n < 50; n++) {
+        const auto view = views.look_at(i % 2 ? one : other).value();
+        const size_t count = view->entry_count();
+        ASSERT_EQ(view->stats().total_messages, count);
+        ASSERT_TRUE(view->tree_json());
+        ASSERT_EQ(view->entry_count(), count);
+      }
+    });
+  for (int n = 1; n < 50; n++) {
+    const std::string line = say(std::to_string(n), std::to_string(n - 1), "user", "x");
+    ASSERT_TRUE(append_session_lines(one, line));
+    ASSERT_TRUE(append_session_lines(other, line));
+  }
+  readers.wait();
+  EXPECT_EQ(views.look_at(one).value()->entry_count(), 50);
 }
 
 TEST_F(SessionViewTest, ForksLeaveTheSourceAlone) {

@@ -59,7 +59,7 @@ SessionView::Tree SessionView::build_tree() const {
 
 Result<> SessionView::write_node_start(uint32_t row, std::string& text) const {
   text += R"({"entry":)";
-  text += TRY(reader_.read_again(rows_[row].offset, rows_[row].size));
+  text += TRY(read_line(row));
   text += R"(,"children":[)";
   return {};
 }

@@ -38,7 +38,8 @@ Result<std::string> default_agent_dir() {
 
 Result<AgentPaths> resolve_agent_paths(const std::optional<std::string>& agent_dir,
                                        const std::optional<std::string>& ui_dir) {
-  const std::string folder = agent_dir ? *agent_dir : TRY(default_agent_dir());
+  // The model is told of files there, and works in other folders than we do.
+  const std::string folder = absolute_path(agent_dir ? *agent_dir : TRY(default_agent_dir()));
   return AgentPaths{folder, join_path(folder, "sessions"), ui_dir};
 }
 

@@ -17,8 +17,8 @@ TEST(AgentPaths, FollowTheEnvironmentUnlessGiven) {
   ::setenv("NIMBO_CODING_AGENT_DIR", "~/x", 1);
   EXPECT_EQ(default_agent_dir(), "/home/dev/x");
   const auto paths = resolve_agent_paths("~/given", std::nullopt).value();
-  EXPECT_EQ(paths.sessions_dir, "~/given/sessions");
-  EXPECT_EQ(settings_json_path(paths), "~/given/settings.json");
+  EXPECT_EQ(paths.sessions_dir, absolute_path("~/given/sessions"));
+  EXPECT_THAT(settings_json_path(paths), testing::MatchesRegex("/.*/~/given/settings.json"));
   ::setenv("NIMBO_CODING_AGENT_DIR", "", 1);
   ::setenv("HOME", "", 1);
   EXPECT_EQ(resolve_agent_paths({}, {}).error().message, "cannot determine the home directory");

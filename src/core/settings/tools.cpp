@@ -136,8 +136,11 @@ std::vector<std::string> load_default_tools(const AgentPaths& paths, const std::
   if (!entries) return resolve_tool_list(entries);
 
   Names distinct;  // no model service takes a tool twice
-  for (auto& entry : *entries)
+  for (auto& entry : *entries) {
+    // Lists written on other systems name their shell, in whose place we have ours.
+    if (entry_name(entry) == "powershell") entry.replace(entry.size() - 10, 10, "bash");
     if (is_change(entry) || !holds(distinct, entry)) distinct.push_back(std::move(entry));
+  }
   return resolve_tool_list(distinct);
 }
 

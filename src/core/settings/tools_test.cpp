@@ -68,6 +68,7 @@ TEST(DefaultTools, ATrustedProjectHasItsSay) {
   EXPECT_THAT(tools_with(global, R"({"defaultTools": ["ls", "ls"]})"), ElementsAre("ls"));
   EXPECT_THAT(tools_with(global, R"({"defaultTools": ["+ls"]})"),
               ElementsAre("read", "edit", "write", "grep", "ls"));
+  EXPECT_THAT(tools_with("{}", R"({"defaultTools": ["read", "powershell"]})"), ElementsAre("read", "bash"));
   EXPECT_THAT(tools_with("{}", R"({"defaultTools": []})"), ElementsAre());
   EXPECT_THAT(tools_with(global, "damaged"), ElementsAre("read", "edit", "write", "grep"));
 }

@@ -5,6 +5,7 @@
 #include "base/diagnostics.h"
 #include "harness/compaction/cut_point.h"
 #include "harness/compaction/summary.h"
+#include "harness/compaction/window.h"
 #include "harness/journal/operations.h"
 #include "harness/journal/recovery.h"
 #include "harness/run/context_messages.h"
@@ -14,15 +15,6 @@ namespace {
 
 CompactionOutcome failed(std::string code, std::string message) {
   return {.outcome = OperationOutcome::failed, .error = OperationError{std::move(code), std::move(message)}};
-}
-
-// What is kept must leave room for a summary and for more to be said, or every turn would compact again.
-CompactionSettings fit_to_window(CompactionSettings settings, uint64_t window) {
-  if (window == 0) return settings;
-  const auto tokens = static_cast<int64_t>(window);
-  settings.reserve_tokens = std::min(settings.reserve_tokens, tokens / 2);
-  settings.keep_recent_tokens = std::min(settings.keep_recent_tokens, (tokens - settings.reserve_tokens) / 3);
-  return settings;
 }
 
 Result<std::vector<SharedEntry>> load_lane_branch_path(const SessionStorage& session) {
@@ -53,10 +45,11 @@ class CompactionProgress {
 
 // The one way through a compaction. Its reason says who wants it.
 Result<CompactionOutcome> compact_branch(AgentHarness& harness, const AgentHarness::Operation& operation,
-                                         const HarnessSettings& settings, CompactionReason reason,
+                                         const HarnessSettings& settings, uint64_t window,
+                                         CompactionReason reason,
                                          const std::optional<std::string>& instructions = {}) {
   const auto path = TRY(load_lane_branch_path(harness.session()));
-  const CompactionSettings sizes = fit_to_window(settings.compaction, settings.model.context_window);
+  const CompactionSettings sizes = fit_to_window(settings.compaction, window);
   const auto prepared = prepare_compaction(path, sizes);
   if (!prepared) return CompactionOutcome{OperationOutcome::declined};
   if (settings.providers.empty()) return failed("no_provider", "No provider for compaction");
@@ -70,6 +63,7 @@ Result<CompactionOutcome> compact_branch(AgentHarness& harness, const AgentHarne
                     .stream = settings.stream,
                     .thinking_level = settings.thinking_level,
                     .retry = settings.retry,
+                    .window = window,
                     .reserve_tokens = sizes.reserve_tokens,
                     .instructions = instructions,
                     .cancel = operation.token()});
@@ -82,18 +76,19 @@ Result<CompactionOutcome> compact_branch(AgentHarness& harness, const AgentHarne
 }  // namespace
 
 Result<CompactionOutcome> compact_if_needed(AgentHarness& harness, const AgentHarness::Operation& run,
-                                            const HarnessSettings& settings,
+                                            const HarnessSettings& settings, uint64_t window,
                                             const std::vector<SharedMessage>& messages) {
   const CompactionOutcome no_need{OperationOutcome::declined};
-  const uint64_t window = settings.model.context_window;
   if (window == 0) return no_need;
   const int64_t room =
       static_cast<int64_t>(window) - fit_to_window(settings.compaction, window).reserve_tokens;
-  if (find_last_assistant_usage(messages).tokens <= room) return no_need;
+  if (count_context_tokens(messages) <= room) return no_need;
   // It may have been switched off since the run began.
   const HarnessSettings newest = TRY(harness.settings());
   if (!newest.compaction.enabled) return no_need;
-  return compact_branch(harness, run, settings, CompactionReason::threshold);
+  return compact_branch(
+      harness, run, settings, window,
+      window == settings.model.context_window ? CompactionReason::threshold : CompactionReason::overflow);
 }
 
 Result<CompactionOutcome> compact(AgentHarness& harness, const std::optional<std::string>& instructions) {
@@ -104,7 +99,8 @@ Result<CompactionOutcome> compact(AgentHarness& harness, const std::optional<std
       session, operation.id(),
       CompactionIntent{.custom_instructions = instructions, .result_entry_id = session.next_id()}));
   const HarnessSettings settings = TRY(harness.settings());
-  auto outcome = TRY(compact_branch(harness, operation, settings, CompactionReason::manual, instructions));
+  auto outcome = TRY(compact_branch(harness, operation, settings, settings.model.context_window,
+                                    CompactionReason::manual, instructions));
   append_operation_finished(session, operation.id(), outcome.outcome, outcome.error);
   TRY(drain_lane_after_run(harness, operation, {}));
   return outcome;

@@ -16,10 +16,10 @@ struct CompactionOutcome {
 };
 
 /// During a run, before its first request and between turns. `messages` are those that the model would
-/// get next; after `completed` the context is to be built again. An error means that the conversation
-/// couldn't be read or the summary couldn't be stored.
+/// get next, and `window` is how many tokens it takes; after `completed` the context is to be built again.
+/// An error means that the conversation couldn't be read or the summary couldn't be stored.
 Result<CompactionOutcome> compact_if_needed(AgentHarness& harness, const AgentHarness::Operation& run,
-                                            const HarnessSettings& settings,
+                                            const HarnessSettings& settings, uint64_t window,
                                             const std::vector<SharedMessage>& messages);
 
 /// An operation of its own, at someone's request. An error means that it couldn't begin or be stored.

@@ -135,6 +135,63 @@ TEST(Compaction, AHundredPromptsOutgrowTheWindowAndNothingThatMattersIsForgotten
   EXPECT_LT(model.summaries, 50);
 }
 
+TEST(Compaction, AConversationGoesOnWhateverTheWindowHolds) {
+  struct Case {
+    const char* description;
+    uint64_t known_window, real_window;
+    size_t earlier_prompts, prompt_size;
+  };
+  for (const Case& test_case : {
+           Case{"after a switch to a smaller model", 8000, 8000, 40, 1000},
+           Case{"with a log that alone is too long", 8000, 8000, 0, 100'000},
+           Case{"with both", 8000, 8000, 10, 100'000},
+           Case{"when the window is smaller than it was said to be", 64'000, 8000, 40, 1000},
+           Case{"when nobody knows the window", 0, 8000, 40, 100'000},
+       }) {
+    SCOPED_TRACE(test_case.description);
+    HarnessFixture test;
+    for (size_t i = 0; i < test_case.earlier_prompts; ++i) {
+      test.script({say(std::string(2000, 'r'))});
+      ASSERT_TRUE(test.harness.prompt(std::string(2000, 'p')));
+    }
+    ASSERT_TRUE(test.harness.change_settings(
+        [&](HarnessSettings& settings) { settings.model.context_window = test_case.known_window; }));
+    for (int i = 0; i < 100; ++i)
+      test.provider->add_response([&](const ProviderContext& request) {
+        uint64_t tokens = 0;
+        for (const SharedMessage& message : request.messages) tokens += estimate_message_tokens(*message);
+        if (tokens <= test_case.real_window) return say("answer");
+        AssistantMessage refusal = say("", StopReason::error);
+        refusal.error_message = "http error 400: prompt is too long";
+        return refusal;
+      });
+    for (int i = 0; i < 3; ++i) {
+      const auto outcome = test.harness.prompt(std::string(test_case.prompt_size, 'l'));
+      ASSERT_TRUE(outcome) << outcome.error().message;
+      EXPECT_EQ(outcome->end, RunEnd::completed) << outcome->error.value_or(OperationError()).message;
+    }
+  }
+}
+
+TEST(Compaction, TheSummariserGetsWhatTheModelWould) {
+  HarnessFixture test;
+  test.script({say("a"), say("b")});
+  ASSERT_TRUE(test.harness.prompt("my password"));
+  const std::string said =
+      test.session->list_entries({.type = EntryType::message, .forward = true}).value()[0]->id;
+  ASSERT_TRUE(test.harness.prompt("more"));
+  ASSERT_TRUE(test.session->append_entry(
+      {"edit", RawEntry{Json{{"type", "context_edit"}, {"targetId", said}, {"replacement", nullptr}}}}));
+  ASSERT_TRUE(
+      test.harness.change_settings([](auto& settings) { settings.compaction.keep_recent_tokens = 1; }));
+  for (int i = 0; i < 2; ++i)
+    test.provider->add_response([](const ProviderContext& request) {
+      EXPECT_THAT(prompt_of(request), Not(HasSubstr("password")));
+      return say("summary");
+    });
+  EXPECT_EQ(test.harness.compact().value().outcome, OperationOutcome::completed);
+}
+
 TEST(Compaction, AFailedSummaryIsToldBeforeARunAndPassedOverInOne) {
   SmallWindow test;
   const std::string long_text(4000, 'x');

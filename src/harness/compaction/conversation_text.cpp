@@ -60,11 +60,11 @@ std::string tagged(std::string_view tag, const std::vector<std::string>& paths) 
 
 }  // namespace
 
-std::string serialize_conversation_for_summary(std::vector<SharedMessage> messages) {
+std::vector<std::string> serialize_conversation_for_summary(std::vector<SharedMessage> messages) {
   std::vector<std::string> parts;
   for (const SharedMessage& message : repair_orphaned_tool_calls(std::move(messages)))
     std::visit([&](const auto& held) { add_parts(parts, held); }, *message);
-  return join(parts, "\n\n");
+  return parts;
 }
 
 std::vector<std::string> read_only_files(const FileOperations& operations) {

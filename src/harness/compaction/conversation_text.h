@@ -1,4 +1,4 @@
-// Messages as one text with the roles' names, for the model that summarises them.
+// Messages as text with the roles' names, for the model that summarises them.
 #pragma once
 
 #include <string>
@@ -8,8 +8,8 @@
 
 namespace corvid {
 
-/// Long tool results are cut.
-std::string serialize_conversation_for_summary(std::vector<SharedMessage> messages);
+/// One text for each thing that was said or done. Long tool results are cut.
+std::vector<std::string> serialize_conversation_for_summary(std::vector<SharedMessage> messages);
 
 /// The files that were only read. One that was modified too counts as modified.
 std::vector<std::string> read_only_files(const FileOperations& operations);

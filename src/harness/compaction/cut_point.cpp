@@ -70,18 +70,26 @@ struct CutPoint {
   size_t turn_start = 0;  // before `first_kept` when the cut falls inside a turn
 };
 
+int64_t tokens_of(const std::vector<SharedMessage>& messages) {
+  int64_t tokens = 0;
+  for (const SharedMessage& message : messages) tokens += estimate_message_tokens(*message);
+  return tokens;
+}
+
 // `fresh`: how many of the entries the last compaction hasn't seen.
-CutPoint find_compaction_cut_point(const ContextEntries& entries, size_t fresh, int64_t keep_recent_tokens) {
+CutPoint find_compaction_cut_point(const ContextEntries& entries, const EntryMessages& messages, size_t fresh,
+                                   const CompactionSettings& settings) {
   const auto fresh_begin = entries.end() - static_cast<ptrdiff_t>(fresh);
   auto cut = std::ranges::find_if(entries, may_begin_kept_part);
   if (cut == entries.end()) return {};
   int64_t tokens = 0;
   for (auto entry = entries.end(); entry != entries.begin();) {
-    const auto* held = (*--entry)->as<MessageEntry>();
-    if (!held) continue;
-    tokens += estimate_message_tokens(*held->message);
-    if (tokens < keep_recent_tokens) continue;
-    cut = std::find_if(entry, entries.end(), may_begin_kept_part);
+    if (!(*--entry)->as<MessageEntry>()) continue;
+    tokens += tokens_of(messages.of(entry - entries.begin()));
+    if (tokens < settings.keep_recent_tokens) continue;
+    // What would fill the window again is summarised, unless it is the newest there is.
+    const auto first = tokens > settings.most_kept_tokens ? std::next(entry) : entry;
+    cut = std::find_if(first, entries.end(), may_begin_kept_part);
     // Long results at the very end are kept with their reply, whatever they weigh.
     while (cut == entries.end() || !may_begin_kept_part(*cut)) --cut;
     // If what the last compaction kept is still recent, it was too much. Kept once more, it would also keep
@@ -104,15 +112,13 @@ CutPoint find_compaction_cut_point(const ContextEntries& entries, size_t fresh, 
           .turn_start = static_cast<size_t>(std::min(turn_start, cut) - begin)};
 }
 
-std::vector<SharedMessage> messages_of(std::span<const SharedEntry> entries) {
-  std::vector<SharedMessage> messages;
-  for (const SharedEntry& entry : entries) {
-    if (const auto* held = entry->as<MessageEntry>()) messages.push_back(held->message);
-    if (const auto* branch = entry->as<BranchSummaryEntry>())
-      messages.push_back(std::make_shared<const AgentMessage>(
-          build_branch_summary_message({branch->summary, branch->from_id}, entry->timestamp)));
-  }
-  return messages;
+// Of the entries from `begin` to `end`. An earlier compaction's summary goes its own way.
+std::vector<SharedMessage> messages_between(const ContextEntries& entries, const EntryMessages& messages,
+                                            size_t begin, size_t end) {
+  std::vector<SharedMessage> collected;
+  for (size_t i = begin; i < end; ++i)
+    if (!entries[i]->as<CompactionEntry>()) std::ranges::move(messages.of(i), std::back_inserter(collected));
+  return collected;
 }
 
 void collect_file_operations(const std::vector<SharedMessage>& messages, FileOperations& operations) {
@@ -173,13 +179,15 @@ std::optional<PreparedCompaction> prepare_compaction(std::span<const SharedEntry
   const ContextEntries entries = select_context_entries(path);
   const auto last = std::find_if(path.rbegin(), path.rend(),
                                  [](const SharedEntry& entry) { return entry->as<CompactionEntry>(); });
-  const CutPoint cut = find_compaction_cut_point(entries, static_cast<size_t>(last - path.rbegin()),
-                                                 settings.keep_recent_tokens);
-  const std::span before = std::span(entries).first(cut.first_kept);
+  const ContextOptions options;
+  const EntryMessages messages(entries, options);
+  const CutPoint cut =
+      find_compaction_cut_point(entries, messages, static_cast<size_t>(last - path.rbegin()), settings);
 
-  PreparedCompaction prepared{.messages_to_summarize = messages_of(before.first(cut.turn_start)),
-                              .turn_prefix_messages = messages_of(before.subspan(cut.turn_start)),
-                              .first_kept_entry_id = entries[cut.first_kept]->id};
+  PreparedCompaction prepared{
+      .messages_to_summarize = messages_between(entries, messages, 0, cut.turn_start),
+      .turn_prefix_messages = messages_between(entries, messages, cut.turn_start, cut.first_kept),
+      .first_kept_entry_id = entries[cut.first_kept]->id};
   if (prepared.messages_to_summarize.empty() && prepared.turn_prefix_messages.empty()) return std::nullopt;
   prepared.tokens_before = find_last_assistant_usage(build_session_context(path).messages).tokens;
   if (const auto* previous = entries[0]->as<CompactionEntry>()) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 
 namespace corvid {
 
@@ -9,6 +10,8 @@ struct CompactionSettings {
   bool enabled = true;                 // every automatic compaction looks at it first, also during a run
   int64_t reserve_tokens = 16384;      // of the model's window, kept free for the reply
   int64_t keep_recent_tokens = 20000;  // of the conversation, kept as they are
+  /// A long text that reaches into the recent part is kept with it, up to so many in all.
+  int64_t most_kept_tokens = std::numeric_limits<int64_t>::max();
 };
 
 }  // namespace corvid

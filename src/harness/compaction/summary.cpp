@@ -7,6 +7,7 @@
 #include "base/time.h"
 #include "harness/compaction/conversation_text.h"
 #include "harness/compaction/summary_prompts.h"
+#include "harness/compaction/window.h"
 
 namespace corvid {
 namespace {
@@ -49,36 +50,99 @@ AssistantMessage stream_summary_with_retry(const ProviderContext& request, const
   }
 }
 
-// `what` names the summary in errors.
-Result<Summary> request_summary(const std::string& prompt, double share_of_reserve, std::string_view what,
+// What is to be summarised, and how.
+struct Task {
+  std::vector<std::string> texts;
+  std::string_view instructions;  // for the beginning; what follows brings the summary up to date
+  double share_of_reserve;
+  std::string_view what;  // names the summary in errors
+  std::optional<std::string> focus = {};
+};
+
+// Kind too_large: the request was too long for the model.
+Result<Summary> request_summary(const std::string& prompt, const Task& task,
                                 const SummarizerContext& context) {
   const ProviderContext request{
       .system_prompt = summary_system_prompt,
       .messages = {std::make_shared<const AgentMessage>(
           UserMessage{.content = std::vector<Content>{TextContent{.text = prompt}}, .timestamp = now_ms()})}};
   const AssistantMessage reply =
-      stream_summary_with_retry(request, summary_stream_options(context, share_of_reserve), context);
+      stream_summary_with_retry(request, summary_stream_options(context, task.share_of_reserve), context);
   if (reply.stop_reason == StopReason::error)
-    return fail("{} failed: {}", what, reply.error_message.value_or("Unknown error"));
+    return fail(was_too_long(reply) ? ErrorKind::too_large : ErrorKind::other, "{} failed: {}", task.what,
+                reply.error_message.value_or("Unknown error"));
   if (reply.stop_reason == StopReason::aborted)
-    return fail(ErrorKind::cancelled, "{}", reply.error_message.value_or(fmt::format("{} aborted", what)));
+    return fail(ErrorKind::cancelled, "{}",
+                reply.error_message.value_or(fmt::format("{} aborted", task.what)));
   Summary summary{join_text_parts(reply.content, "\n"), reply.usage};
   // It would take the place of the conversation all the same.
-  if (trim(summary.text).empty()) return fail("{} failed: The model wrote no summary", what);
+  if (trim(summary.text).empty()) return fail("{} failed: The model wrote no summary", task.what);
   return summary;
 }
 
-std::string conversation_block(const std::vector<SharedMessage>& messages) {
-  return "<conversation>\n" + serialize_conversation_for_summary(messages) + "\n</conversation>\n\n";
+// How many bytes of the conversation fit into a request, beside the summary so far and the answer.
+size_t room_for_texts(const Task& task, const SummarizerContext& context, size_t previous_summary) {
+  if (context.window == 0) return SIZE_MAX;
+  constexpr uint64_t bytes_per_token = 3;  // more are usual, but not in logs and in most languages
+  constexpr uint64_t instructions = 1000;
+  const uint64_t others = summary_stream_options(context, task.share_of_reserve).max_tokens.value_or(0) +
+                          instructions + previous_summary / bytes_per_token;
+  return std::max(context.window - std::min(others, context.window), context.window / 8) * bytes_per_token;
+}
+
+// As many of the texts as fit into so many bytes, but one at least.
+std::string take_texts(const std::vector<std::string>& texts, size_t& next, size_t bytes) {
+  if (next == texts.size()) return "";
+  std::string taken = leave_out_middle(texts[next++], bytes);
+  for (; next < texts.size() && texts[next].size() + 2 <= bytes - std::min(taken.size(), bytes); ++next)
+    taken += "\n\n" + texts[next];
+  return taken;
+}
+
+// `summary` is what is known so far.
+Result<Summary> summarize(const Task& task, std::optional<std::string> summary,
+                          const SummarizerContext& context) {
+  Usage usage;
+  size_t next = 0, limit = SIZE_MAX;
+  do {
+    const size_t begin = next;
+    const std::string texts = take_texts(
+        task.texts, next, std::min(limit, room_for_texts(task, context, summary ? summary->size() : 0)));
+    std::string prompt = "<conversation>\n" + texts + "\n</conversation>\n\n";
+    if (summary) prompt += fmt::format("<previous-summary>\n{}\n</previous-summary>\n\n", *summary);
+    prompt += summary ? update_summary_instructions : task.instructions;
+    if (task.focus) prompt += "\n\nAdditional focus: " + *task.focus;
+
+    auto part = request_summary(prompt, task, context);
+    constexpr size_t least = 4000;
+    if (!part && part.error().kind == ErrorKind::too_large && texts.size() > least) {
+      limit = texts.size() / 2;
+      next = begin;
+      continue;
+    }
+    if (!part) return part;
+    summary = std::move(part->text);
+    add_usage(usage, part->usage);
+  } while (next < task.texts.size());
+  return Summary{*std::move(summary), usage};
 }
 
 Result<Summary> summarize_history(const PreparedCompaction& prepared, const SummarizerContext& context) {
-  std::string prompt = conversation_block(prepared.messages_to_summarize);
-  if (const auto& previous = prepared.previous_summary)
-    prompt += fmt::format("<previous-summary>\n{}\n</previous-summary>\n\n", previous->view());
-  prompt += prepared.previous_summary ? update_summary_instructions : initial_summary_instructions;
-  if (context.instructions) prompt += "\n\nAdditional focus: " + *context.instructions;
-  return request_summary(prompt, 0.8, "Summarization", context);
+  const auto& previous = prepared.previous_summary;
+  return summarize({.texts = serialize_conversation_for_summary(prepared.messages_to_summarize),
+                    .instructions = initial_summary_instructions,
+                    .share_of_reserve = 0.8,
+                    .what = "Summarization",
+                    .focus = context.instructions},
+                   previous ? std::optional(previous->str()) : std::nullopt, context);
+}
+
+Result<Summary> summarize_turn_prefix(const PreparedCompaction& prepared, const SummarizerContext& context) {
+  return summarize({.texts = serialize_conversation_for_summary(prepared.turn_prefix_messages),
+                    .instructions = turn_prefix_instructions,
+                    .share_of_reserve = 0.5,
+                    .what = "Turn prefix summarization"},
+                   std::nullopt, context);
 }
 
 // For when only the first part of a turn is to be summarised.
@@ -99,9 +163,7 @@ Result<CompactionEntry> summarize_compaction(const PreparedCompaction& prepared,
   Summary summary = unchanged_history(prepared);
   if (!prepared.messages_to_summarize.empty()) summary = TRY(summarize_history(prepared, context));
   if (!prepared.turn_prefix_messages.empty()) {
-    const Summary prefix = TRY(request_summary(
-        conversation_block(prepared.turn_prefix_messages) + std::string(turn_prefix_instructions), 0.5,
-        "Turn prefix summarization", context));
+    const Summary prefix = TRY(summarize_turn_prefix(prepared, context));
     summary.text += "\n\n---\n\n**Turn Context (split turn):**\n\n" + prefix.text;
     add_usage(summary.usage, prefix.usage);
   }

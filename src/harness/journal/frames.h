@@ -14,8 +14,11 @@ namespace corvid {
 /// in memory: one costs the same at the end of a long reply as at its start.
 class FrameProgress {
  public:
-  FrameProgress(SessionStorage& session, std::string run_id)
-      : session_(session), run_id_(std::move(run_id)) {}
+  FrameProgress(SessionStorage& session, std::string run_id);
+  /// Writes how much there was to do, when RNIMBO_FRAME_DIAGNOSTICS asks for it.
+  ~FrameProgress();
+  FrameProgress(const FrameProgress&) = delete;
+  FrameProgress& operator=(const FrameProgress&) = delete;
 
   /// Takes what an event adds to a reply. It never stops a run: what can't be kept is logged.
   void record(const AgentEvent& event);
@@ -24,7 +27,7 @@ class FrameProgress {
   uint64_t stream_index() const { return next_stream_ - 1; }
 
   /// The record that a reply is about to become that entry.
-  JournalRecord commit_record(uint64_t stream, const std::string& entry_id) const;
+  JournalRecord commit_record(uint64_t stream, const std::string& entry_id);
   void retire_stream(uint64_t stream);
 
  private:
@@ -34,6 +37,10 @@ class FrameProgress {
 
   SessionStorage& session_;
   const std::string run_id_;
+  const bool diagnostics_;
+  struct Counts {
+    uint64_t frames = 0, append_ns = 0, failures = 0, commits = 0, retired = 0;
+  } counts_;
   uint64_t next_stream_ = 0;
   FrameEncoder encoder_;
 };

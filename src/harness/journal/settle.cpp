@@ -2,12 +2,25 @@
 
 namespace corvid {
 
+SettleTracker::~SettleTracker() {
+  if (!agent_diagnostics_enabled()) return;
+  std::string line = "RNIMBO_SETTLE_DIAGNOSTICS run_id=" + run_id_;
+  for (size_t i = 0; i < phases_.size(); ++i)
+    line += fmt::format(" {0}_calls={1} {0}_ns={2}", enum_text(static_cast<SettlePhase>(i)), phases_[i].calls,
+                        phases_[i].ns);
+  write_diagnostics(std::move(line));
+}
+
 void SettleTracker::expect_queued(const std::vector<QueuedMessage>& messages) {
   expected_.insert(expected_.end(), messages.begin(), messages.end());
 }
 
 Result<> SettleTracker::settle(const AgentEvent& event) {
-  frames_.record(event);
+  {
+    const auto timed = time(SettlePhase::emit_handle);
+    frames_.record(event);
+  }
+  const auto timed = time(SettlePhase::settle_await);
   if (const auto* end = std::get_if<MessageEndEvent>(&event)) return settle_message(end->message);
   if (const auto* start = std::get_if<ToolStartEvent>(&event)) return record_tool_started(*start);
   return {};
@@ -27,6 +40,7 @@ Result<> SettleTracker::settle_message(const SharedMessage& message) {
 }
 
 Result<> SettleTracker::store_reply(const SharedMessage& message) {
+  const auto timed = time(SettlePhase::assistant_entry_step);
   const uint64_t stream = frames_.stream_index();
   const std::string id = next_reply_id_.empty() ? session_.next_id() : std::exchange(next_reply_id_, {});
   // The mark comes first: whoever finds the entry knows that the frames have had their day.
@@ -35,7 +49,10 @@ Result<> SettleTracker::store_reply(const SharedMessage& message) {
       {.id = session_.next_id(),
        .content = StepAttempt{
            .run_id = run_id_, .step = StepKind::assistant, .attempt = attempt_ + 1, .result_entry_id = id}}));
-  frames_.retire_stream(stream);
+  {
+    const auto clearing = time(SettlePhase::clear_stream);
+    frames_.retire_stream(stream);
+  }
 
   results_.clear();
   const auto& content = std::get<AssistantMessage>(*message).content;
@@ -45,6 +62,7 @@ Result<> SettleTracker::store_reply(const SharedMessage& message) {
 }
 
 Result<> SettleTracker::record_tool_started(const ToolStartEvent& event) {
+  const auto timed = time(SettlePhase::tool_started);
   const auto planned = results_.find(event.tool_call_id);
   if (planned == results_.end()) return {};  // its reply was stored by an earlier run
   planned->second.entry_id = session_.next_id();
@@ -61,6 +79,7 @@ Result<> SettleTracker::record_tool_started(const ToolStartEvent& event) {
 }
 
 Result<> SettleTracker::store_tool_result(const SharedMessage& message) {
+  const auto timed = time(SettlePhase::tool_result_entry);
   const auto planned = results_.find(std::get<ToolResultMessage>(*message).tool_call_id);
   std::string id = planned == results_.end() ? "" : std::exchange(planned->second.entry_id, {});
   if (id.empty()) id = session_.next_id();

@@ -10,11 +10,38 @@
 #include <vector>
 
 #include "agent/events.h"
+#include "base/diagnostics.h"
+#include "base/record.h"
 #include "harness/journal/frames.h"
 #include "harness/run/queues.h"
 #include "harness/session/storage.h"
 
 namespace corvid {
+
+/// What the way of an event through a run is made of, for the diagnostics.
+enum class SettlePhase : uint8_t {
+  emit,
+  emit_handle,
+  settle_await,
+  inner_emit,
+  prepare_commit,
+  assistant_entry_step,
+  clear_stream,
+  tool_started,
+  tool_result_entry,
+};
+template <>
+inline constexpr std::array EnumNames<SettlePhase>{
+    EnumName{SettlePhase::emit, "emit"},
+    EnumName{SettlePhase::emit_handle, "emit_handle"},
+    EnumName{SettlePhase::settle_await, "settle_await"},
+    EnumName{SettlePhase::inner_emit, "inner_emit"},
+    EnumName{SettlePhase::prepare_commit, "prepare_commit"},
+    EnumName{SettlePhase::assistant_entry_step, "assistant_entry_step"},
+    EnumName{SettlePhase::clear_stream, "clear_stream"},
+    EnumName{SettlePhase::tool_started, "tool_started"},
+    EnumName{SettlePhase::tool_result_entry, "tool_result_entry"},
+};
 
 /// Belongs to one run, and to its thread.
 class SettleTracker {
@@ -26,6 +53,17 @@ class SettleTracker {
         run_id_(std::move(run_id)),
         will_retry_(std::move(will_retry)),
         frames_(session, run_id_) {}
+  /// Writes what the phases took, when the agent's diagnostics are on.
+  ~SettleTracker();
+  SettleTracker(const SettleTracker&) = delete;
+  SettleTracker& operator=(const SettleTracker&) = delete;
+
+  /// Counts a phase and, while it lives, its time.
+  TimedSection time(SettlePhase phase) {
+    PhaseTime& time = phases_[static_cast<size_t>(phase)];
+    ++time.calls;
+    return TimedSection(time.ns);
+  }
 
   /// Messages that the loop is about to add, in this order: they become entries under their own ids.
   void expect_queued(const std::vector<QueuedMessage>& messages);
@@ -42,6 +80,9 @@ class SettleTracker {
   std::vector<QueuedMessage> take_unstored();
 
  private:
+  struct PhaseTime {
+    uint64_t calls = 0, ns = 0;
+  };
   struct PlannedResult {
     std::string assistant_entry_id;
     uint32_t tool_index = 0;    // the call's place in the reply
@@ -62,6 +103,7 @@ class SettleTracker {
   SharedMessage held_back_;
   std::string next_reply_id_;  // if it was decided beforehand
   uint32_t attempt_ = 0;
+  std::array<PhaseTime, EnumNames<SettlePhase>.size()> phases_;
 };
 
 }  // namespace corvid

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "base/text.h"
+#include "harness/compaction/window.h"
 
 namespace corvid {
 namespace {
@@ -66,7 +67,8 @@ constexpr std::string_view passing_errors[] = {
 }  // namespace
 
 bool is_retryable_assistant_error(const AssistantMessage& reply) {
-  if (reply.stop_reason != StopReason::error || !reply.error_message) return false;
+  // Such an error counts tokens, and among so many digits any status can be found.
+  if (reply.stop_reason != StopReason::error || !reply.error_message || was_too_long(reply)) return false;
   const std::string error = to_lower(*reply.error_message);
   const auto is_told = [&](std::string_view phrase) { return error.contains(phrase); };
   return std::ranges::none_of(lasting_errors, is_told) && std::ranges::any_of(passing_errors, is_told);

@@ -19,6 +19,7 @@ TEST(Retry, TellsPassingErrorsFromLastingOnes) {
   EXPECT_TRUE(is_retryable_assistant_error(fail_with("503 Service Unavailable")));
   EXPECT_FALSE(is_retryable_assistant_error(fail_with("429: insufficient_quota")));
   EXPECT_FALSE(is_retryable_assistant_error(fail_with("invalid credentials")));
+  EXPECT_FALSE(is_retryable_assistant_error(fail_with("prompt is too long: 250012 tokens")));
   EXPECT_FALSE(is_retryable_assistant_error(say("", StopReason::error)));
   AssistantMessage aborted = fail_with("timeout");
   aborted.stop_reason = StopReason::aborted;

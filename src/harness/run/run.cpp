@@ -57,7 +57,8 @@ class Run {
     const HarnessSettings settings = TRY(harness_.settings());
     if (settings.providers.empty()) return end(failed("no_provider", "No models/providers configured"));
     SessionContext context = TRY(session_.branch_context());
-    const auto compacted = TRY(compact_if_needed(harness_, operation_, settings, context.messages));
+    const auto compacted = TRY(
+        compact_if_needed(harness_, operation_, settings, settings.model.context_window, context.messages));
     if (compacted.error && operation_.token().cancelled()) return end({.end = RunEnd::aborted});
     if (compacted.error) return end({.end = RunEnd::failed, .error = compacted.error});
     if (compacted.entry) context = TRY(session_.branch_context());
@@ -112,7 +113,8 @@ class Run {
     auto result = loop({settings.system_prompt, std::move(messages), tools}, hooks, operation_.token());
     while (result && !hooks.storage_error() && hooks.wait_for_retry(result->new_messages)) {
       SessionContext context = TRY(session_.branch_context());
-      result = loop({settings.system_prompt, std::move(context.messages), tools}, hooks, operation_.token());
+      result = start_agent_loop({settings.system_prompt, std::move(context.messages), tools}, hooks,
+                                operation_.token());
     }
     std::ranges::move(hooks.settled().take_unstored(), std::back_inserter(unstored_));
     if (hooks.storage_error()) return std::unexpected(*hooks.storage_error());

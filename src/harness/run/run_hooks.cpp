@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/time.h"
 #include "harness/compaction/compact.h"
+#include "harness/compaction/window.h"
 #include "harness/run/context_messages.h"
 #include "harness/session/messages.h"
 
@@ -43,7 +44,10 @@ RunHooks::RunHooks(AgentHarness& harness, const AgentHarness::Operation& run, co
       retry_(retry),
       budget_(settings.max_turns_per_run),
       settled_(harness.session(), run.id(),
-               [this](const AssistantMessage& reply) { return retry_.will_retry(reply); }) {}
+               [this](const AssistantMessage& reply) {
+                 return retry_.will_retry(reply) || will_make_room(reply);
+               }),
+      window_(settings.model.context_window) {}
 
 AssistantEventStream RunHooks::stream_reply(const ProviderContext& context) {
   const Model& model = settings_.model;
@@ -66,11 +70,42 @@ std::optional<std::vector<SharedMessage>> RunHooks::before_request(
     std::ranges::move(*added, std::back_inserter(*changed));
   }
   // Before its first request the run has looked for itself, and had a say when that went wrong.
-  if (std::exchange(first_request_, false)) return changed;
-  const auto compacted = compact_if_needed(harness_, run_, settings_, changed ? *changed : messages);
-  if (!compacted || !compacted->entry) return changed;
-  auto context = harness_.session().branch_context();
-  return context ? std::move(context->messages) : std::move(changed);
+  if (!std::exchange(first_request_, false)) {
+    const auto compacted =
+        compact_if_needed(harness_, run_, settings_, window_, changed ? *changed : messages);
+    if (compacted && compacted->entry)
+      if (auto context = harness_.session().branch_context()) changed = std::move(context->messages);
+  }
+  auto shortened = shorten(changed ? *changed : messages);
+  return shortened ? shortened : changed;
+}
+
+// What no summary can help with, such as a prompt that alone is longer than the window.
+std::optional<std::vector<SharedMessage>> RunHooks::shorten(
+    const std::vector<SharedMessage>& messages) const {
+  if (window_ == 0) return std::nullopt;
+  const auto window = static_cast<int64_t>(window_);
+  const int64_t reply = fit_to_window(settings_.compaction, window_).reserve_tokens / 4;
+  auto shortened = shorten_long_texts(messages, window - reply);
+  if (!shortened) return std::nullopt;
+  const auto newest = harness_.settings();
+  return newest && newest->compaction.enabled ? std::move(shortened) : std::nullopt;
+}
+
+bool RunHooks::will_make_room(const AssistantMessage& reply) const {
+  constexpr uint32_t most_times = 4;
+  if (!was_too_long(reply) || times_too_long_ == most_times) return false;
+  const auto newest = harness_.settings();
+  return newest && newest->compaction.enabled;
+}
+
+// The window is smaller than we were told, or its tokens are shorter than we think. The next request looks
+// for what fits into this one.
+void RunHooks::make_room() {
+  ++times_too_long_;
+  const auto context = harness_.session().branch_context();
+  const auto sent = static_cast<uint64_t>(context ? count_context_tokens(context->messages) : 0);
+  window_ = (window_ == 0 ? sent : std::min(window_, sent)) * 2 / 3;
 }
 
 std::vector<SharedMessage> RunHooks::take_queued(QueueKind queue) {
@@ -83,8 +118,10 @@ std::vector<SharedMessage> RunHooks::take_queued(QueueKind queue) {
 }
 
 void RunHooks::emit(const AgentEvent& event) {
+  const auto timed = settled_.time(SettlePhase::emit);
   if (!storage_error_)
     if (auto settled = settled_.settle(event); !settled) stop(std::move(settled).error());
+  const auto forwarding = settled_.time(SettlePhase::inner_emit);
   harness_.emit(event);
 }
 
@@ -95,23 +132,31 @@ void RunHooks::stop(Error storage_error) {
 
 bool RunHooks::wait_for_retry(const std::vector<SharedMessage>& new_messages) {
   const SharedMessage reply = find_last_reply(new_messages);
-  if (!reply || !retry_.will_retry(std::get<AssistantMessage>(*reply))) return false;
-  const std::chrono::milliseconds delay = retry_.begin_retry();
+  if (!reply) return false;
+  const auto& failed = std::get<AssistantMessage>(*reply);
+  std::chrono::milliseconds delay{0};
+  if (retry_.will_retry(failed))
+    delay = retry_.begin_retry();
+  else if (will_make_room(failed))
+    make_room();
+  else
+    return false;
+  const uint32_t attempt = retry_.retries() + times_too_long_;
   SessionStorage& session = harness_.session();
   std::string reply_entry_id = session.next_id();
   const auto recorded = session.append_record(
       {.id = session.next_id(),
-       .content = RetryPending{
-           .run_id = run_.id(), .attempt = retry_.retries() + 1, .result_entry_id = reply_entry_id}});
+       .content =
+           RetryPending{.run_id = run_.id(), .attempt = attempt + 1, .result_entry_id = reply_entry_id}});
   if (!recorded)
     log_warn("corvid_harness::agent_harness", "could not record a scheduled retry",
              {{"session", session.session_id()}, {"error", recorded.error().message}});
-  emit(RetryScheduledEvent{.attempt = retry_.retries(),
-                           .max_retries = retry_.policy().max_retries,
+  emit(RetryScheduledEvent{.attempt = attempt,
+                           .max_retries = std::max(attempt, retry_.policy().max_retries),
                            .delay = delay,
-                           .error_message = std::get<AssistantMessage>(*reply).error_message.value_or("")});
+                           .error_message = failed.error_message.value_or("")});
   if (!run_.token().sleep_for(delay)) return false;
-  settled_.begin_attempt(retry_.retries(), std::move(reply_entry_id));
+  settled_.begin_attempt(attempt, std::move(reply_entry_id));
   return true;
 }
 

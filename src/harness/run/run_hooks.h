@@ -27,8 +27,9 @@ class RunHooks final : public AgentLoopHooks {
   std::vector<SharedMessage> take_follow_up_messages() override { return take_queued(QueueKind::follow_up); }
   void emit(const AgentEvent& event) override;
 
-  /// After a reply that failed for a while: notes the next attempt down, tells everyone and waits. False
-  /// when the run ends with that reply, also because it was aborted meanwhile.
+  /// After a reply that failed for a while, or a request that was too long for the model: notes the next
+  /// attempt down, tells everyone, and waits or makes room. False when the run ends with that reply, also
+  /// because it was aborted meanwhile.
   bool wait_for_retry(const std::vector<SharedMessage>& new_messages);
 
   /// Why something that was said couldn't be stored. It has aborted the run.
@@ -38,6 +39,9 @@ class RunHooks final : public AgentLoopHooks {
 
  private:
   std::vector<SharedMessage> take_queued(QueueKind queue);
+  bool will_make_room(const AssistantMessage& reply) const;
+  void make_room();
+  std::optional<std::vector<SharedMessage>> shorten(const std::vector<SharedMessage>& messages) const;
   void stop(Error storage_error);
 
   AgentHarness& harness_;
@@ -48,6 +52,8 @@ class RunHooks final : public AgentLoopHooks {
   SettleTracker settled_;
   std::optional<Error> storage_error_;
   bool first_request_ = true;
+  uint64_t window_;  // the model's, or what it has turned out to be
+  uint32_t times_too_long_ = 0;
 };
 
 /// How a run asks its model.

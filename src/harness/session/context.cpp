@@ -1,7 +1,5 @@
 #include "harness/session/context.h"
 
-#include <unordered_map>
-
 #include "base/diagnostics.h"
 #include "harness/session/messages.h"
 
@@ -89,21 +87,6 @@ std::vector<SharedMessage> messages_of(const ContextEntries& entries, size_t ind
   return {std::make_shared<const AgentMessage>(*std::move(message))};
 }
 
-// Raw entries "context_edit" replace what another entry says, or remove it. By that entry's id.
-using Edits = std::unordered_map<std::string_view, const Json*>;
-
-Edits collect_edits(const ContextEntries& entries) {
-  Edits edits;
-  for (const SharedEntry& entry : entries) {
-    const auto* raw = entry->as<RawEntry>();
-    if (!raw || raw->type() != "context_edit") continue;
-    const Json* replacement = find_member(raw->value, "replacement");
-    if (const auto target = string_member(raw->value, "targetId"))
-      edits[*target] = replacement && !replacement->is_null() ? replacement : nullptr;
-  }
-  return edits;
-}
-
 SharedMessage replace_content(const SharedMessage& message, const Json& replacement) {
   const Json* content = find_member(replacement, "content");
   auto blocks = read_content_blocks(content);
@@ -117,6 +100,27 @@ SharedMessage replace_content(const SharedMessage& message, const Json& replacem
 }
 
 }  // namespace
+
+EntryMessages::EntryMessages(const ContextEntries& entries, const ContextOptions& options)
+    : entries_(entries), options_(options) {
+  // Raw entries "context_edit" replace what another entry says, or remove it.
+  for (const SharedEntry& entry : entries) {
+    const auto* raw = entry->as<RawEntry>();
+    if (!raw || raw->type() != "context_edit") continue;
+    const Json* replacement = find_member(raw->value, "replacement");
+    if (const auto target = string_member(raw->value, "targetId"))
+      edits_[*target] = replacement && !replacement->is_null() ? replacement : nullptr;
+  }
+}
+
+std::vector<SharedMessage> EntryMessages::of(size_t index) const {
+  const auto edit = edits_.empty() ? edits_.end() : edits_.find(entries_[index]->id);
+  if (edit != edits_.end() && !edit->second) return {};
+  std::vector<SharedMessage> messages = messages_of(entries_, index, options_);
+  if (edit != edits_.end())
+    for (SharedMessage& message : messages) message = replace_content(message, *edit->second);
+  return messages;
+}
 
 ContextEntries select_context_entries(std::span<const SharedEntry> path) {
   const auto found = std::find_if(path.rbegin(), path.rend(),
@@ -143,13 +147,9 @@ SessionContext build_session_context(std::span<const SharedEntry> path, const Co
   ContextEntries entries = select_context_entries(path);
   for (const auto& transform : options.transformers) entries = transform(entries);
 
-  const Edits edits = collect_edits(entries);
-  for (size_t i = 0; i < entries.size(); ++i) {
-    const auto edit = edits.empty() ? edits.end() : edits.find(entries[i]->id);
-    if (edit != edits.end() && !edit->second) continue;
-    for (const SharedMessage& message : messages_of(entries, i, options))
-      context.messages.push_back(edit == edits.end() ? message : replace_content(message, *edit->second));
-  }
+  const EntryMessages messages(entries, options);
+  for (size_t i = 0; i < entries.size(); ++i)
+    std::ranges::move(messages.of(i), std::back_inserter(context.messages));
   if (agent_diagnostics_enabled())
     write_diagnostics(
         fmt::format("RNIMBO_CONTEXT_DIAGNOSTICS path_entries={} context_entries={} messages={} build_ns={}",

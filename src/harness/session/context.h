@@ -6,6 +6,8 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "harness/session/entry.h"
@@ -41,6 +43,20 @@ struct ContextOptions {
   std::map<std::string,
            std::function<std::vector<SharedMessage>(const SessionEntry&, size_t, const ContextEntries&)>>
       converters;
+};
+
+/// What each of the selected entries says to the model, as far as later edits have left it.
+class EntryMessages {
+ public:
+  /// Both must outlive this.
+  EntryMessages(const ContextEntries& entries, const ContextOptions& options);
+  std::vector<SharedMessage> of(size_t index) const;
+
+ private:
+  const ContextEntries& entries_;
+  const ContextOptions& options_;
+  // What replaces an entry's content; null: nothing, it is gone. By that entry's id.
+  std::unordered_map<std::string_view, const Json*> edits_;
 };
 
 /// The messages of the selected entries, so a compaction's summary comes first.

@@ -23,9 +23,8 @@ std::unexpected<Error> fail_to_open(const std::string& path, const Error& cause)
   return fail(cause.kind, "open {}: {}", path, cause.message);
 }
 
-bool is_file_of(const FolderEntry& entry, std::string_view id) {
-  std::string_view name = entry.name;
-  if (entry.kind != FileKind::file || !name.ends_with(extension)) return false;
+bool is_named_for(std::string_view name, std::string_view id) {
+  if (!name.ends_with(extension)) return false;
   name.remove_suffix(extension.size());
   return name == id || (name.ends_with(id) && name[name.size() - id.size() - 1] == '_');
 }
@@ -48,7 +47,8 @@ std::vector<std::optional<std::string>> find_by_id(const std::string& sessions_d
     if (!files) continue;
     for (const FolderEntry& file : *files)
       std::erase_if(missing, [&](size_t i) {
-        if (is_file_of(file, ids[i])) found[i] = join_path(path, file.name);
+        if (is_named_for(file.name, ids[i]) && is_session_file(path, file))
+          found[i] = join_path(path, file.name);
         return found[i].has_value();
       });
   }
@@ -90,6 +90,12 @@ Result<SessionHeader> read_session_header(const std::string& path) {
   return header;
 }
 
+bool is_session_file(const std::string& folder, const FolderEntry& entry) {
+  if (!entry.name.ends_with(extension)) return false;
+  return entry.kind == FileKind::file ||
+         (entry.kind == FileKind::link && is_file(join_path(folder, entry.name)));
+}
+
 std::optional<std::string> find_session_path(const std::string& sessions_dir, const std::string& id_or_path) {
   return find_session_paths(sessions_dir, {id_or_path}).front();
 }
@@ -99,9 +105,11 @@ std::vector<std::optional<std::string>> find_session_paths(const std::string& se
   auto paths = find_by_id(sessions_dir, ids_or_paths);
   const std::string place = absolute_normalized_path(sessions_dir);
   for (size_t i = 0; i < paths.size(); i++) {
-    auto path = canonical_path(paths[i].value_or(ids_or_paths[i]));
-    const bool is_session = path && is_file(*path) && path_is_within(*path, place);
-    paths[i] = is_session ? std::optional(*std::move(path)) : std::nullopt;
+    const std::string path = paths[i].value_or(ids_or_paths[i]);
+    const auto folder = canonical_path(parent_path(path));
+    const bool is_inside = folder && path_is_within(*folder, place);
+    paths[i] = is_inside ? std::optional(join_path(*folder, file_name(path))) : std::nullopt;
+    if (paths[i] && !is_file(*paths[i])) paths[i].reset();
   }
   return paths;
 }
@@ -117,7 +125,7 @@ std::string session_dir_name_for_cwd(const std::string& cwd) {
 
 Result<std::string> create_session_file(const std::string& sessions_dir, const NewSessionFile& session) {
   const std::string folder = join_path(sessions_dir, session_dir_name_for_cwd(session.cwd));
-  const auto made = create_folders(folder);
+  const auto made = create_folders(folder, secret_folder_mode);
   if (!made) return fail(made.error().kind, "create the session folder {}: {}", folder, made.error().message);
 
   const std::string timestamp = format_iso_time(session.created_ms);
@@ -132,7 +140,7 @@ Result<std::string> create_session_file(const std::string& sessions_dir, const N
                              .parent_session = session.parent_session.transform(to_utf8)};
   std::string content = write_json(to_json(header));
   content.append("\n").append(session.lines);
-  const auto written = write_file(path, content);
+  const auto written = write_file(path, content, secret_mode);
   if (!written) return fail_to_open(path, written.error());
   return path;
 }
@@ -169,7 +177,8 @@ Result<> append_session_entry(const std::string& path, std::string_view type, co
 
 Result<std::optional<std::string>> last_session_entry_id(const std::string& path) {
   TRY(read_session_header(path));
-  const auto entry = TRY(find_last_session_entry(path, [](const Json&) { return true; }));
+  const auto has_id = [](const Json& entry) { return string_member(entry, "id").has_value(); };
+  const auto entry = TRY(find_last_session_entry(path, has_id));
   const auto id = entry ? string_member(*entry, "id") : std::nullopt;
   return id.transform([](std::string_view text) { return std::string(text); });
 }

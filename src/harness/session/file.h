@@ -15,6 +15,7 @@
 #include "base/ids.h"
 #include "base/record.h"
 #include "base/time.h"
+#include "os/file.h"
 
 namespace corvid {
 
@@ -35,8 +36,11 @@ struct SessionHeader {
 /// Reads the first line alone.
 Result<SessionHeader> read_session_header(const std::string& path);
 
+/// Whether what stands in the folder is a session file, or a link to one.
+bool is_session_file(const std::string& folder, const FolderEntry& entry);
+
 /// The file of a session, by its id or as a path; nothing unless it lies inside the sessions
-/// directory. The answer has no links in it.
+/// directory. The answer has no links in it, but may be one itself.
 std::optional<std::string> find_session_path(const std::string& sessions_dir, const std::string& id_or_path);
 /// The same for many, with one look into the folders.
 std::vector<std::optional<std::string>> find_session_paths(const std::string& sessions_dir,
@@ -68,7 +72,7 @@ JsonObject new_session_entry(std::string_view type, const std::optional<std::str
 /// Appends such an entry behind the last one. Costs the same however long the file is.
 Result<> append_session_entry(const std::string& path, std::string_view type, const JsonObject& members);
 
-/// The id of the last entry that can be read; nothing when it has none or there is no entry.
+/// The id of the last entry that has one; nothing when there is none.
 Result<std::optional<std::string>> last_session_entry_id(const std::string& path);
 /// The last entry that `matches`. Reads the file from its end, and only as far as it must.
 Result<std::optional<Json>> find_last_session_entry(const std::string& path,

@@ -58,7 +58,8 @@ TEST(SessionFile, AnAppendBeginsANewLineBehindOneThatWasCutOff) {
   EXPECT_THAT(ids_in(path), ElementsAre("a", MatchesRegex("[0-9a-f]{8}"), "c", "d"));
 
   const std::string name_id = ids_in(path)[1];
-  const Json name = find_session_entry(path, name_id).value().value();
+  const auto is_name = [&](const Json& entry) { return string_member(entry, "id") == name_id; };
+  const Json name = find_last_session_entry(path, is_name).value().value();
   EXPECT_THAT(write_json(name),
               MatchesRegex(R"(\{"type":"session_info","name":"two\\nlines","id":"........","parentId":"a",)"
                            R"("timestamp":"....-..-..T..:..:..\....Z"\})"));
@@ -73,7 +74,7 @@ TEST(SessionFile, FindsTheLastEntryAcrossLongLines) {
   ASSERT_TRUE(append_session_lines(path, std::string(300'000, '#') + "\n\n"));
   EXPECT_EQ(last_session_entry_id(path), "long");
   ASSERT_TRUE(append_json_lines(path, {{{"id", 7}}}));
-  EXPECT_EQ(last_session_entry_id(path), std::nullopt);
+  EXPECT_EQ(last_session_entry_id(path), "long");
   EXPECT_THAT(ids_in(path), ElementsAre("long", "-"));
 }
 
@@ -119,6 +120,10 @@ TEST(SessionFile, FindsOnlyWhatLiesInTheSessionsDirectory) {
   ASSERT_EQ(::symlink(folder.path().c_str(), (folder / "link").c_str()), 0);
   ASSERT_EQ(::symlink(parent_path(outside).c_str(), (sessions + "/linked").c_str()), 0);
 
+  const std::string own_link = parent_path(path) + "/2025_own.jsonl";
+  ASSERT_EQ(::symlink(outside.c_str(), own_link.c_str()), 0);
+  EXPECT_EQ(find_session_path(sessions, "own"), own_link);
+
   const std::string stem(file_name(path).substr(0, file_name(path).size() - 6));
   for (const std::string& id :
        {std::string("abc"), stem, path, folder / "link/sessions/--w--/../--w--/" + stem + ".jsonl"})
@@ -135,6 +140,9 @@ TEST(SessionFile, GivesABranchAsItStands) {
   const std::string path = new_session(folder, a + b + odd);
   EXPECT_EQ(read_branch_lines(path), a + odd);
   EXPECT_EQ(read_branch_lines(path, "b"), a + b);
+  const std::string nameless = "{\"parentId\":\"b\"}\n", lost = "{}\n";
+  EXPECT_EQ(read_branch_lines(new_session(folder, a + b + nameless)), a + b + nameless);
+  EXPECT_EQ(read_branch_lines(new_session(folder, a + b + lost)), a + b);
 
   const std::string circle = "{\"id\":\"a\",\"parentId\":\"d\"}\n",
                     last = "{\"id\":\"d\",\"parentId\":\"c\"}\n";

@@ -9,14 +9,21 @@
 namespace corvid {
 
 struct SessionReader::State {
-  State(LineReader lines, std::string path, SessionHeader header)
-      : lines(std::move(lines)), path(std::move(path)), header(std::move(header)) {}
+  State(LineReader lines, std::string path, SessionHeader header, std::span<const std::string_view> keys)
+      : lines(std::move(lines)),
+        path(std::move(path)),
+        header(std::move(header)),
+        scratch(max_line_depth, keys) {}
 
   LineReader lines;
   const std::string path;
   const SessionHeader header;
 
-  JsonScratch scratch{max_line_depth};
+  JsonScratch scratch;
+
+  // The last entry's line.
+  uint64_t last_offset = 0;
+  size_t last_size = 0;
 
   const Json* parse_entry();
 };
@@ -36,10 +43,11 @@ SessionReader::SessionReader(std::unique_ptr<State> state) : state_(std::move(st
 SessionReader::SessionReader(SessionReader&&) noexcept = default;
 SessionReader::~SessionReader() = default;
 
-Result<SessionReader> SessionReader::open(const std::string& path, uint64_t offset) {
+Result<SessionReader> SessionReader::open(const std::string& path, uint64_t offset,
+                                          std::span<const std::string_view> keys) {
   auto header = TRY(read_session_header(path));
   auto file = TRY(open_file(path));
-  auto state = std::make_unique<State>(LineReader(std::move(file), offset), path, std::move(header));
+  auto state = std::make_unique<State>(LineReader(std::move(file), offset), path, std::move(header), keys);
   if (offset == 0) TRY(state->lines.next());
   return SessionReader(std::move(state));
 }
@@ -53,7 +61,11 @@ Result<const Json*> SessionReader::next(std::string_view containing) {
   while (TRY(state.lines.next())) {
     const std::string_view line = state.lines.line();
     if (line.find_first_not_of(" \t\r") == line.npos || !line.contains(containing)) continue;
-    if (const Json* entry = state.parse_entry()) return entry;
+    const Json* entry = state.parse_entry();
+    if (!entry) continue;
+    state.last_offset = state.lines.offset();
+    state.last_size = line.size();
+    return entry;
   }
   return nullptr;
 }
@@ -65,17 +77,33 @@ std::string_view SessionReader::line() const {
   return state_->lines.line();
 }
 
-Result<std::string> SessionReader::read_again(uint64_t offset, size_t size) const {
-  std::string line(size, '\0');
-  line.resize(TRY(read_at(state_->lines.file().descriptor, offset, line)));
-  return line;
+SessionBookmark SessionReader::bookmark() const {
+  const State& state = *state_;
+  const auto line = read_session_line(state.lines.file(), state.last_offset, state.last_size);
+  if (!line || line->empty()) return {};
+  return {state.header.id, state.last_offset, state.last_size, std::hash<std::string>()(*line)};
 }
 
-Result<std::optional<Json>> find_session_entry(const std::string& path, std::string_view id) {
-  auto reader = TRY(SessionReader::open(path));
-  while (const Json* entry = TRY(reader.next(id)))
-    if (string_member(*entry, "id") == id) return Json(*entry, boost::json::storage_ptr());
-  return std::nullopt;
+std::optional<SessionReader> SessionReader::resume(const std::string& path, const SessionBookmark& bookmark,
+                                                   std::span<const std::string_view> keys) {
+  if (bookmark.size == 0) return std::nullopt;
+  auto reader = open(path, bookmark.offset, keys);
+  if (!reader || reader->header().id != bookmark.session_id) return std::nullopt;
+  const auto last = reader->next();
+  if (!last || !*last || reader->offset() != bookmark.offset ||
+      std::hash<std::string_view>()(reader->line()) != bookmark.hash)
+    return std::nullopt;
+  return *std::move(reader);
+}
+
+OpenFile SessionReader::take_file() && {
+  return state_->lines.take_file();
+}
+
+Result<std::string> read_session_line(const OpenFile& file, uint64_t offset, size_t size) {
+  std::string line(size, '\0');
+  line.resize(TRY(read_at(file.descriptor, offset, line)));
+  return line;
 }
 
 Result<std::string> read_branch_lines(const std::string& path, const std::optional<std::string>& leaf_id,
@@ -86,20 +114,31 @@ Result<std::string> read_branch_lines(const std::string& path, const std::option
     std::optional<std::string> parent_id;
   };
   std::unordered_map<std::string, Place> places;
-  std::optional<std::string> id;  // of the last entry
+  std::optional<std::string> id;  // of the last entry that has one
+  std::optional<Place> nameless;  // the last entry, if it has none but follows another
   auto reader = TRY(SessionReader::open(path));
   while (const Json* entry = TRY(reader.next())) {
     const auto text_of = [&](std::string_view key) {
       return string_member(*entry, key).transform([](std::string_view text) { return std::string(text); });
     };
     if (on_entry) on_entry(*entry);
-    id = text_of("id");
-    if (id) places.insert_or_assign(*id, Place{reader.offset(), reader.line().size(), text_of("parentId")});
+    Place place{reader.offset(), reader.line().size(), text_of("parentId")};
+    if (auto own_id = text_of("id")) {
+      nameless.reset();
+      id = *own_id;
+      places.insert_or_assign(*std::move(own_id), std::move(place));
+    } else if (place.parent_id) {
+      nameless = std::move(place);
+    }
   }
 
-  if (leaf_id && places.contains(*leaf_id)) id = leaf_id;
-
   std::vector<Place> branch;
+  if (leaf_id && places.contains(*leaf_id)) {
+    id = leaf_id;
+  } else if (nameless) {
+    id = nameless->parent_id;
+    branch.push_back(*std::move(nameless));
+  }
   // Each entry is taken once, so that parents in a circle come to an end.
   while (id) {
     const auto found = places.extract(*id);

@@ -5,19 +5,32 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
 #include "base/json.h"
 #include "harness/session/file.h"
+#include "os/file.h"
 
 namespace corvid {
+
+/// Where the reading of a file has ended, to go on from there when it has grown.
+struct SessionBookmark {
+  std::string session_id;
+  // The last entry's line.
+  uint64_t offset = 0;
+  size_t size = 0;
+  size_t hash = 0;
+};
 
 /// `auto reader = TRY(SessionReader::open(path)); while (const Json* entry = TRY(reader.next())) ...`
 class SessionReader {
  public:
-  /// Fails where there is no session header. With `offset`, where a line must begin, it goes on there.
-  static Result<SessionReader> open(const std::string& path, uint64_t offset = 0);
+  /// Fails where there is no session header. With `offset`, where a line must begin, it goes on there. With
+  /// `keys`, no other members are read, at any depth.
+  static Result<SessionReader> open(const std::string& path, uint64_t offset = 0,
+                                    std::span<const std::string_view> keys = {});
   SessionReader(SessionReader&&) noexcept;
   ~SessionReader();
 
@@ -30,8 +43,14 @@ class SessionReader {
   /// Where the line of that entry begins in the file, and the line without its end.
   uint64_t offset() const;
   std::string_view line() const;
-  /// A line that was read before, by its place.
-  Result<std::string> read_again(uint64_t offset, size_t size) const;
+  /// Behind the last entry that `next` has given.
+  SessionBookmark bookmark() const;
+  /// A reader that goes on there; nothing when that entry doesn't stand there any more.
+  static std::optional<SessionReader> resume(const std::string& path, const SessionBookmark& bookmark,
+                                             std::span<const std::string_view> keys = {});
+
+  /// The file, to read lines again by their places. Nothing more can be read with this.
+  OpenFile take_file() &&;
 
  private:
   struct State;
@@ -39,8 +58,8 @@ class SessionReader {
   std::unique_ptr<State> state_;
 };
 
-/// The entry of that id; nothing when there is none.
-Result<std::optional<Json>> find_session_entry(const std::string& path, std::string_view id);
+/// A line that was read before.
+Result<std::string> read_session_line(const OpenFile& file, uint64_t offset, size_t size);
 
 /// The lines from the root to an entry, as they stand in the file. Without one, or for an unknown one, to
 /// the last. `on_entry` sees every entry of the file meanwhile.

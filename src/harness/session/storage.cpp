@@ -47,7 +47,11 @@ Result<> SessionStorage::append_record(JournalRecord record) {
   const RecordType type = record.type();
   auto added =
       state_.with([&](SessionState& state) { return state.add_record(std::move(record), options_.clock()); });
-  report_append("record", enum_text(type), timer);
+  if (type != RecordType::assistant_frame)
+    report_append("record", enum_text(type), timer);
+  else if (agent_diagnostics_enabled())
+    write_diagnostics(
+        fmt::format("RNIMBO_SESSION_DIAGNOSTICS kind=batch records=1 append_ns={}", timer.elapsed_ns()));
   return added;
 }
 

@@ -5,6 +5,7 @@
 #include "core/agent/session_records.h"
 #include "core/settings/json_file.h"
 #include "core/settings/tools.h"
+#include "harness/error.h"
 
 namespace corvid::server {
 namespace {
@@ -53,6 +54,7 @@ Answer set_tools(RpcSession& session, const Json& command) {
 }
 
 Answer navigate_tree(RpcSession& session, const Json& command) {
+  if (session.busy()) return busy_tree_error();
   return session.ask_extension("navigate_tree", command);
 }
 
@@ -72,16 +74,9 @@ Answer answer_question(RpcSession& session, const Json& command) {
   return nullptr;
 }
 
-// The engine may work on another session now. Until it has said on which, a command for either has to wait.
-void follow_engine(RpcSession& session) {
-  session.unsettle();
-  (void)session.request({{"type", "get_state"}});
-  session.settle();
-}
-
 Answer change_session(RpcSession& session, const Json& command) {
   Json data = TRY(session.request(command));
-  follow_engine(session);
+  session.follow_engine();
   return data;
 }
 
@@ -96,7 +91,7 @@ Answer fork(RpcSession& session, const Json& command) {
 
 Answer fork_branch(RpcSession& session, const Json& command) {
   Json data = TRY(session.ask_extension("fork_branch", command));
-  follow_engine(session);
+  session.follow_engine();
   return add_new_id(std::move(data), session);
 }
 

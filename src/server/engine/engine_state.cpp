@@ -5,8 +5,12 @@
 namespace corvid::server {
 namespace {
 
+// Not every prompt has a run: some are commands of the engine's own.
+constexpr std::chrono::seconds time_to_begin{1};
+
 void set_streaming(EngineState& state, bool streaming) {
   state.busy = streaming;
+  state.prompted_at.reset();
   if (!state.value.is_object()) return;
   state.value.get_object()["isStreaming"] = streaming;
   state.value.get_object()["isPromptRunning"] = streaming;
@@ -56,6 +60,12 @@ std::optional<Json> EngineState::take_event(const Json& event) {
       value.get_object().erase("sessionName");
   }
   return std::nullopt;
+}
+
+bool EngineState::has_waiting_messages() const {
+  if (prompted_at && std::chrono::steady_clock::now() < *prompted_at + time_to_begin) return true;
+  const Json* queued = find_member(value, "queuedMessages");
+  return queued && !(list_member(*queued, "steering").empty() && list_member(*queued, "followUp").empty());
 }
 
 void EngineState::end() {

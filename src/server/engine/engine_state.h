@@ -1,6 +1,7 @@
 // What the engine told last about its session, kept up to date by its events.
 #pragma once
 
+#include <chrono>
 #include <map>
 #include <optional>
 #include <string>
@@ -16,11 +17,15 @@ struct EngineState {
   bool busy = false;                      // a run is active
   std::map<std::string, Json> questions;  // events of extensions that wait for the user's answer, by id
   bool abort_requested = false;
+  /// When the engine took a prompt whose run hasn't begun.
+  std::optional<std::chrono::steady_clock::time_point> prompted_at;
 
   /// What `get_state` answered.
   void take_report(const Json& report);
   /// An event that clients must get before this one is the answer.
   std::optional<Json> take_event(const Json& event);
+  /// Messages wait for their run, or for one that is about to begin.
+  bool has_waiting_messages() const;
   /// The engine has gone.
   void end();
 };

@@ -58,6 +58,40 @@ std::optional<RuntimeFolder> find_runtime_folder() {
   return look_into(join_path(own_folder(), "nimbo-runtime"));
 }
 
+bool is_package(const std::string& folder) {
+  return is_file(join_path(folder, "package.json"));
+}
+
+// The nearest folder around a file that is a package.
+std::optional<std::string> find_package_root(const std::string& file) {
+  for (std::string folder = parent_path(file);; folder = parent_path(folder)) {
+    if (is_package(folder)) return folder;
+    if (folder == parent_path(folder)) return std::nullopt;
+  }
+}
+
+// The engine beside the link or script that starts it. Its name may have a scope.
+std::optional<std::string> find_installed_package(const std::string& program) {
+  const std::string packages = join_path(parent_path(program), "node_modules");
+  std::vector<std::string> places{packages};
+  for (const FolderEntry& entry : list_folder(packages).value_or(std::vector<FolderEntry>()))
+    if (entry.name.starts_with('@')) places.push_back(join_path(packages, entry.name));
+  for (const std::string& place : places)
+    if (std::string package = join_path(place, "nimbo-coding-agent"); is_package(package)) return package;
+  const auto real = canonical_path(program);
+  return real ? find_package_root(*real) : std::nullopt;
+}
+
+std::optional<std::string> find_engine_package(const std::optional<RuntimeFolder>& runtime) {
+  if (const auto configured = variable("NIMBO_PACKAGE_DIR"); configured && is_package(*configured))
+    return absolute_normalized_path(*configured);
+  if (const auto script = variable("CORVID_NIMBO_JS"))
+    if (auto package = find_package_root(absolute_normalized_path(*script))) return package;
+  if (runtime) return runtime->package;
+  const auto program = find_in_path("nimbo");
+  return program ? find_installed_package(*program) : std::nullopt;
+}
+
 // What the user has set stays.
 void offer(const char* name, const std::string& value) {
   setenv(name, value.c_str(), /*replace=*/0);
@@ -95,6 +129,15 @@ NimboCommand resolve_nimbo_command() {
   if (node && script) return {program_path(*node), {absolute_normalized_path(*script)}};
   if (const auto runtime = find_runtime_folder()) return {runtime->node, {runtime->script}};
   return {find_in_path("nimbo").value_or("nimbo"), {}};
+}
+
+std::optional<SignInHelper> find_sign_in_helper() {
+  const auto runtime = find_runtime_folder();
+  auto node = variable("CORVID_NIMBO_NODE").transform(program_path);
+  if (!node) node = runtime ? std::optional(runtime->node) : find_in_path("node");
+  auto package = find_engine_package(runtime);
+  if (!node || !package) return std::nullopt;
+  return SignInHelper{*std::move(node), *std::move(package)};
 }
 
 std::optional<std::string> resolve_agent_extension() {

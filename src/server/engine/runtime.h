@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "core/sign_in/sign_in.h"
+
 namespace corvid::server {
 
 /// How the engine is started: its own arguments follow these.
@@ -19,6 +21,9 @@ void discover_nimbo_runtime();
 
 /// Never fails: a program that isn't there is found missing when it is started.
 NimboCommand resolve_nimbo_command();
+
+/// What runs the sign-ins of the engine's own package; nothing when there is no node, or no such package.
+std::optional<SignInHelper> find_sign_in_helper();
 
 /// The file of the extension that runs inside the engine and answers on its control connection. Never
 /// taken from the current folder, which may be anyone's.

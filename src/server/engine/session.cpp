@@ -22,9 +22,10 @@ constexpr std::chrono::seconds grace{1};
 
 }  // namespace
 
-RpcSession::RpcSession(SessionPlace place, Surroundings surroundings)
-    : around_(std::move(surroundings)),
-      identity_(Identity{.place = place, .events = around_.events(place.id)}),
+RpcSession::RpcSession(LiveSessions& sessions, SessionPlace place, std::chrono::nanoseconds patience)
+    : sessions_(sessions),
+      patience_(patience),
+      identity_(Identity{.place = place, .events = sessions.events(place.id)}),
       output_(
           longest_line, [this](std::string_view line) { take_line(line); },
           [this] { log_warn(log_target, "nimbo rpc line limit exceeded", {{"session", this->place().id}}); }),
@@ -66,7 +67,7 @@ Result<> RpcSession::launch(ProcessCommand command) {
   environment.erase("NIMBO_WEB_PASSWORD");
   environment["CORVID_CONTROL_ADDR"] = control_->address();
   environment["CORVID_CONTROL_TOKEN"] = control_->token();
-  environment["CORVID_PROJECT_TRUSTED"] = load_trust(around_.paths, here.cwd).trusted ? "1" : "0";
+  environment["CORVID_PROJECT_TRUSTED"] = load_trust(paths(), here.cwd).trusted ? "1" : "0";
   auto child =
       ChildProcess::start(command, {.on_output = [this](std::string_view bytes) { output_.add(bytes); },
                                     .on_errors = [this](std::string_view bytes) { errors_.add(bytes); },
@@ -112,24 +113,6 @@ void RpcSession::end() {
   life_changed_.notify_all();
 }
 
-void RpcSession::unsettle() {
-  const std::lock_guard lock(life_mutex_);
-  ++life_.unsettled;
-}
-
-void RpcSession::settle() {
-  const std::lock_guard lock(life_mutex_);
-  --life_.unsettled;
-  life_changed_.notify_all();
-}
-
-bool RpcSession::wait_until_settled() {
-  std::unique_lock lock(life_mutex_);
-  const auto is_over = [&] { return life_.ended || tasks_.token().cancelled(); };
-  life_changed_.wait(lock, [&] { return is_over() || life_.unsettled == 0; });
-  return !is_over();
-}
-
 void RpcSession::stop() {
   dismissed_ = true;
   give_up();
@@ -160,15 +143,13 @@ Result<Json> RpcSession::request(Json command) {
 }
 
 Result<Json> RpcSession::ask(Json command, std::string question) {
-  touch();
   if (!string_member(command, "id")) command.get_object()["id"] = fmt::format("corvid-{}", next_request_++);
   const std::string id(*string_member(command, "id"));
   const auto reply = replies_.await(id, std::move(question));
   if (!reply) return fail("nimbo RPC stdin is closed");
   const auto written = write_line(command);
   if (!written && replies_.withdraw(id, *reply)) return std::unexpected(written.error());
-  if (auto answer = replies_.wait(id, *reply, around_.patience, CancelToken::none()))
-    return *std::move(answer);
+  if (auto answer = replies_.wait(id, *reply, patience_, CancelToken::none())) return *std::move(answer);
   // It doesn't hear us any more, and never will.
   if (written && child_->taken_input() < *written) give_up();
   return fail(ErrorKind::timed_out, "nimbo RPC command timed out");
@@ -180,11 +161,10 @@ Result<Json> RpcSession::ask_extension(const std::string& method, Json parameter
   const ControlRequest asked = control_->begin_request(method);
   const Json message{{"id", asked.id()}, {"method", method}, {"params", std::move(parameters)}};
   TRY(ask({{"type", "prompt"}, {"message", "/corvid-host " + write_json(message)}}, "extension"));
-  return asked.wait(around_.patience, CancelToken::none());
+  return asked.wait(patience_, CancelToken::none());
 }
 
 Result<> RpcSession::send(const Json& line) {
-  touch();
   TRY(write_line(line));
   return {};
 }
@@ -201,7 +181,6 @@ Result<uint64_t> RpcSession::write_line(const Json& line) {
 void RpcSession::take_line(std::string_view line) {
   auto json = parse_json(line, {.max_depth = max_line_depth});
   if (!json) return;
-  touch();
   if (string_member(*json, "type") == "response") return take_response(*json);
   identity_.with(std::mem_fn(&Identity::events))
       ->set_room(std::clamp(event_bytes / (line.size() + 1), size_t{64}, event_room));
@@ -225,8 +204,15 @@ void RpcSession::take_response(const Json& response) {
     return;
   }
   const Json* data = find_member(response, "data");
-  if (awaited->question == "prompt" && data && string_member(*data, "disposition") == "handled")
-    state_.with([](EngineState& state) { state.questions.clear(); });
+  if (awaited->question == "prompt") {
+    const bool handled = data && string_member(*data, "disposition") == "handled";
+    state_.with([&](EngineState& state) {
+      if (handled)
+        state.questions.clear();
+      else if (!state.busy)
+        state.prompted_at = std::chrono::steady_clock::now();
+    });
+  }
   if (awaited->question == "get_state" && data) {
     follow(*data);
     state_.with([&](EngineState& state) { state.take_report(*data); });
@@ -238,7 +224,7 @@ void RpcSession::follow(const Json& report) {
   const auto id = string_member(report, "sessionId");
   const auto file = string_member(report, "sessionFile");
   if (!id || !file) return;
-  auto events = around_.events(std::string(*id));
+  auto events = sessions_.events(std::string(*id));
   const std::string old_id = identity_.with([&](Identity& identity) {
     identity.place.file = *file;
     std::swap(identity.events, events);
@@ -250,7 +236,11 @@ void RpcSession::follow(const Json& report) {
   events->publish(SharedJson(Json{{"type", "session_shutdown"}}));
   events->end_backend();
   identity_.with(std::mem_fn(&Identity::events))->begin_backend(event_room);
-  around_.on_move(old_id, std::string(*id));
+  sessions_.move(old_id, std::string(*id));
+}
+
+void RpcSession::follow_engine() {
+  sessions_.hold_back(place().id, [&] { (void)request({{"type", "get_state"}}); });
 }
 
 SessionPlace RpcSession::place() const {
@@ -263,6 +253,10 @@ Json RpcSession::state() const {
 
 bool RpcSession::busy() const {
   return state_.with(std::mem_fn(&EngineState::busy));
+}
+
+bool RpcSession::has_waiting_messages() const {
+  return state_.with(std::mem_fn(&EngineState::has_waiting_messages));
 }
 
 std::map<std::string, Json> RpcSession::questions() const {
@@ -306,8 +300,8 @@ std::string RpcSession::system_prompt() {
       return std::string(*text);
   const SessionPlace here = place();
   const auto chosen = read_tool_selection(here.file);
-  return ToolSources().system_prompt(around_.paths, here.cwd,
-                                     chosen ? *chosen : load_default_tools(around_.paths, here.cwd));
+  return sessions_.tool_sources().system_prompt(paths(), here.cwd,
+                                                chosen ? *chosen : load_default_tools(paths(), here.cwd));
 }
 
 void RpcSession::refresh_context_usage() {

@@ -16,7 +16,7 @@
 #include "base/guarded.h"
 #include "base/line_splitter.h"
 #include "base/task.h"
-#include "core/agent/backend.h"
+#include "core/agent/live_sessions.h"
 #include "os/process.h"
 #include "server/engine/control.h"
 #include "server/engine/engine_state.h"
@@ -28,22 +28,13 @@ namespace corvid::server {
 /// Any thread may call, and any number of requests may wait at the same time.
 class RpcSession {
  public:
-  struct Surroundings {
-    const AgentPaths& paths;
-    /// The events of a session, by its id.
-    std::function<std::shared_ptr<SessionEvents>(const std::string& id)> events;
-    /// The engine works on another session now. Called while its output waits to be read.
-    std::function<void(const std::string& old_id, const std::string& new_id)> on_move;
-    /// How long an answer may take.
-    std::chrono::nanoseconds patience = std::chrono::seconds(120);
-  };
-
-  RpcSession(SessionPlace place, Surroundings surroundings);
+  /// `patience` is how long an answer may take.
+  RpcSession(LiveSessions& sessions, SessionPlace place,
+             std::chrono::nanoseconds patience = std::chrono::seconds(120));
   /// Closes it.
   ~RpcSession();
 
-  /// Starts the program. Must be called once by whoever made the session, who then calls `settle`: until
-  /// then others wait.
+  /// Starts the program, once.
   Result<> start(ProcessCommand command, bool with_extension);
 
   /// The data that the engine answers to a command, which must be an object. One without an id gets one.
@@ -55,10 +46,11 @@ class RpcSession {
 
   /// Changes when the engine goes to another session.
   SessionPlace place() const;
-  const AgentPaths& paths() const { return around_.paths; }
+  const AgentPaths& paths() const { return sessions_.paths(); }
   /// As the engine reported it last, and its events since.
   Json state() const;
   bool busy() const;
+  bool has_waiting_messages() const;
   /// The events of extensions that wait for the user's answer, by their ids.
   std::map<std::string, Json> questions() const;
   Json debug_info() const;
@@ -69,18 +61,13 @@ class RpcSession {
   void note_abort(bool requested);
   void forget_question(const std::string& id);
 
-  /// Someone uses the session: it isn't idle.
-  void touch() { last_used_ = std::chrono::steady_clock::now(); }
-  std::chrono::nanoseconds idle_time() const { return std::chrono::steady_clock::now() - last_used_.load(); }
-
-  /// After `unsettle` and until `settle`, it isn't known which session the engine works on.
-  void unsettle();
-  void settle();
-  /// False when the session has closed or its engine ended.
-  bool wait_until_settled();
+  /// The engine may work on another session now: asks which, and has commands for either wait until then.
+  void follow_engine();
 
   /// Ends the engine with all that it has started, and returns at once. Nobody can use the session then.
   void stop();
+  /// Someone has stopped it.
+  bool dismissed() const { return dismissed_; }
   /// The same, and returns when its processes and its port are gone.
   void close();
   /// Closed, or the engine ended by itself.
@@ -92,7 +79,6 @@ class RpcSession {
     std::shared_ptr<SessionEvents> events;
   };
   struct Life {
-    int unsettled = 1;
     bool active = false;  // from the start until its processes are gone
     bool ended = false;
   };
@@ -111,9 +97,9 @@ class RpcSession {
   void tell(Json event);
   void end();
 
-  const Surroundings around_;
+  LiveSessions& sessions_;
+  const std::chrono::nanoseconds patience_;
   const std::chrono::steady_clock::time_point started_at_ = std::chrono::steady_clock::now();
-  std::atomic<std::chrono::steady_clock::time_point> last_used_ = started_at_;
   Guarded<Identity> identity_;
   Guarded<EngineState> state_;
   Replies replies_;

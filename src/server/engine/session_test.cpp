@@ -16,12 +16,9 @@ class RpcSessionTest : public testing::Test {
  protected:
   const TemporaryFolder folder_;
   const AgentPaths paths_ = resolve_agent_paths(folder_ / "agent", {}).value();
-  const std::shared_ptr<SessionEvents> events_ = std::make_shared<SessionEvents>();
-  RpcSession session_{{.id = "a", .cwd = folder_.path()},
-                      {.paths = paths_,
-                       .events = [this](const std::string&) { return events_; },
-                       .on_move = [](const auto&, const auto&) {},
-                       .patience = 10ms}};
+  AllowedRoots roots_;
+  LiveSessions sessions_{paths_, roots_, {}};
+  RpcSession session_{sessions_, {.id = "a", .cwd = folder_.path()}, 10ms};
 };
 
 TEST_F(RpcSessionTest, WaitsOnlySoLongForAnEngine) {
@@ -43,7 +40,7 @@ TEST_F(RpcSessionTest, GivesTheEngineKeysButNotTheLoginToThisServer) {
               .arguments = {"-c", R"(echo "$SOME_API_KEY,$NIMBO_WEB_PASSWORD" > "$0")", file}},
              /*with_extension=*/false)
       .value();
-  EXPECT_FALSE(session_.wait_until_settled());  // it has ended
+  while (!session_.over()) std::this_thread::sleep_for(1ms);
   unsetenv("NIMBO_WEB_PASSWORD");
   unsetenv("SOME_API_KEY");
   EXPECT_EQ(read_file(file).value(), "key,\n");

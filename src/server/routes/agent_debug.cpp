@@ -3,10 +3,9 @@
 #include <set>
 
 #include "base/time.h"
-#include "core/agent/registry.h"
-#include "core/agent/state.h"
+#include "core/agent/session.h"
 #include "http/query.h"
-#include "server/engine/pool.h"
+#include "server/engine/worker.h"
 #include "server/routes/agent.h"
 #include "server/stream/statistics.h"
 
@@ -14,6 +13,19 @@ namespace corvid::server {
 namespace {
 
 using Streams = std::vector<EventStreams::Stream>;
+
+/// The workers of one sort.
+template <class Worker>
+std::vector<std::shared_ptr<Worker>> workers(const AppState& state) {
+  std::vector<std::shared_ptr<Worker>> list;
+  for (const auto& worker : state.sessions->all())
+    if (auto one = std::dynamic_pointer_cast<Worker>(worker)) list.push_back(std::move(one));
+  return list;
+}
+
+std::shared_ptr<AgentSession> native_session(const AppState& state, const std::string& id) {
+  return std::dynamic_pointer_cast<AgentSession>(state.sessions->find(id));
+}
 
 struct DebugQuery {
   std::optional<std::string> session;
@@ -38,12 +50,12 @@ Streams streams_of(const Streams& streams, const std::string& session_id) {
 std::vector<JsonObject> event_stream_pages(const Streams& streams) {
   std::map<std::optional<std::string>, JsonObject> pages;
   for (const EventStreams::Stream& stream : streams) {
-    constexpr std::array keys{"agent", "terminal", "fileWatch"};
+    constexpr std::array keys{"agent", "terminal", "fileWatch", "auth"};
     const auto [page, is_new] = pages.try_emplace(stream.client.holder, client_json(stream.client));
     if (is_new)
-      for (const char* key : keys) page->second[key] = 0;
+      for (const char* key : {"agent", "terminal", "fileWatch"}) page->second[key] = 0;
     Json& count = page->second[keys[static_cast<size_t>(stream.kind)]];
-    count = count.to_number<int64_t>() + 1;
+    count = (count.is_null() ? 0 : count.to_number<int64_t>()) + 1;
   }
   std::vector<JsonObject> list;
   for (auto& [holder, page] : pages) list.push_back(std::move(page));
@@ -81,10 +93,10 @@ JsonArray all_pages(const StreamHub& hub, const Streams& streams) {
 // Sessions. Members that never change are part of the form.
 
 Json session_summary(const AppState& state, const Streams& streams, const std::string& id) {
-  const auto session = state.agents->find(id);
+  const auto session = native_session(state, id);
   return {{"sessionId", id},
           {"state", session ? "alive" : "none"},
-          {"running", session && session->running()},
+          {"running", session && session->busy()},
           {"awaitingInput", false},
           {"subagent", false},
           {"eventStreams", streams_of(streams, id).size() + agent_channel_clients(*state.streams, id).size()},
@@ -95,10 +107,10 @@ Json session_summary(const AppState& state, const Streams& streams, const std::s
 }
 
 Json activity_of(const AppState& state, const AgentSession& session, size_t listeners) {
-  const Json now = agent_state_json(session, SystemPrompt::left_out);
+  const Json now = session.state(SystemPrompt::left_out);
   const Json& queued = now.at("queuedMessages");
   const JsonObject run{
-      {"running", session.running()},
+      {"running", session.busy()},
       {"streaming", now.at("isStreaming")},
       {"promptRunning", now.at("isPromptRunning")},
       {"pendingPrompts", 0},
@@ -134,7 +146,7 @@ Json activity_of(const AppState& state, const AgentSession& session, size_t list
 }
 
 Json session_details(const AppState& state, const Streams& streams, const std::string& id) {
-  const auto session = state.agents->find(id);
+  const auto session = native_session(state, id);
   const Streams own = streams_of(streams, id);
   JsonArray followers;
   for (const EventStreams::Stream& stream : own)
@@ -152,7 +164,7 @@ Json session_details(const AppState& state, const Streams& streams, const std::s
 
 JsonArray all_sessions(const AppState& state, const Streams& streams) {
   std::set<std::string> ids;
-  for (std::string& id : state.agents->ids()) ids.insert(std::move(id));
+  for (const auto& session : workers<AgentSession>(state)) ids.insert(session->place().id);
   for (std::string& id : state.streams->agent_channel_ids()) ids.insert(std::move(id));
   for (const EventStreams::Stream& stream : streams)
     if (stream.kind == EventStreamKind::agent) ids.insert(stream.target);
@@ -164,11 +176,12 @@ JsonArray all_sessions(const AppState& state, const Streams& streams) {
 Json server_json(const AppState& state, const Streams& streams) {
   const SubscriberCounts followers = count_subscribers(*state.streams);
   const uint64_t agent_streams = count_streams(streams, EventStreamKind::agent);
+  const auto terminals = state.terminals.list();
   const uint64_t over_socket = followers.agent + followers.terminal + followers.file;
   return {{"startedAt", state.started_at_ms},
           {"idleTimeoutMs", state.idle_timeout.count()},
           {"heartbeatMs", 30'000},
-          {"wrappers", {{"alive", state.agents->ids().size()}, {"closing", 0}, {"starting", 0}}},
+          {"wrappers", {{"alive", workers<AgentSession>(state).size()}, {"closing", 0}, {"starting", 0}}},
           {"eventStreams", JsonObject{{"total", agent_streams + followers.agent}}},
           {"sseTotal", streams.size()},
           {"busTotal", over_socket},
@@ -176,10 +189,10 @@ Json server_json(const AppState& state, const Streams& streams) {
           {"pages", all_pages(*state.streams, streams)},
           {"fileWatches", count_streams(streams, EventStreamKind::file_watch)},
           {"terminals",
-           {{"count", 0},
+           {{"count", terminals.size()},
             {"listeners", count_streams(streams, EventStreamKind::terminal)},
             {"detached", 0},
-            {"exited", 0},
+            {"exited", std::ranges::count_if(terminals, [](const auto& one) { return one->exited(); })},
             {"nextCleanupAt", nullptr}}}};
 }
 
@@ -188,12 +201,14 @@ Json server_json(const AppState& state, const Streams& streams) {
 http::Response get_agent_debug(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<DebugQuery>(request));
   const Streams streams = state.event_streams.list();
+  JsonArray engines;
+  for (const auto& engine : workers<EngineWorker>(state)) engines.push_back(engine->debug_info());
   return json_response({{"now", now_ms()},
                         {"server", server_json(state, streams)},
                         {"hub", stream_stats_json(*state.streams)},
                         {"sessions", all_sessions(state, streams)},
                         {"session", query.session ? session_details(state, streams, *query.session) : Json()},
-                        {"nimboRpc", state.engines->debug_info()}});
+                        {"nimboRpc", std::move(engines)}});
 }
 
 }  // namespace corvid::server

@@ -1,8 +1,7 @@
 // The events of an agent session as a server-sent event stream, for clients without a stream socket.
 #include "base/log.h"
-#include "core/agent/registry.h"
+#include "core/agent/live_sessions.h"
 #include "http/query.h"
-#include "server/agent_commands.h"
 #include "server/routes/agent.h"
 #include "server/stream/agent_source.h"
 #include "server/stream/event_stream.h"
@@ -14,18 +13,11 @@ using namespace std::chrono_literals;
 
 constexpr auto heartbeat_interval = 30s;
 
-struct EventsQuery {
-  std::optional<std::string> holder;  // the page's own name for itself
-  static const FieldList fields;
-};
-constexpr Field events_query_fields[]{field<&EventsQuery::holder>("holder")};
-constexpr FieldList EventsQuery::fields = events_query_fields;
-
 // What the session publishes, thinned, with a sign of life in between.
 class AgentRecords final : public EventSource {
  public:
   AgentRecords(const AppState& state, const std::string& session_id)
-      : events_(state.agents->events(session_id)),
+      : events_(state.sessions->events(session_id)),
         subscription_(events_->subscribe()),
         first_event_(connected_event(state, session_id)) {}
 
@@ -74,7 +66,7 @@ class StartupError final : public EventSource {
 }  // namespace
 
 http::Response open_agent_events(AppState& state, http::Request& request) {
-  const auto query = TRY_OR_ANSWER(http::read_query<EventsQuery>(request));
+  const auto query = TRY_OR_ANSWER(http::read_query<FollowerQuery>(request));
   const std::string& name = request.parameters[0];
   const auto answer = [&](std::unique_ptr<EventSource> source) {
     return stream_source(state, request, std::move(source),
@@ -87,8 +79,8 @@ http::Response open_agent_events(AppState& state, http::Request& request) {
   };
   const auto id = find_session_id(state, name);
   if (!id) return refuse(id.error().message);
-  if (const auto woken = wake_agent(state, *id); !woken) {
-    if (session_backend_kind(state, *id) == AgentBackendKind::quick)
+  if (const auto woken = state.sessions->wake(*id); !woken) {
+    if (state.sessions->backend_kind(*id) == AgentBackendKind::quick)
       return internal_error_response(woken.error());
     return refuse(woken.error().message);
   }

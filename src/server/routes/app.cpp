@@ -1,5 +1,9 @@
-// The console as an app that a browser can install.
+// The console as an app that a browser can install, and news of its releases.
+#include <cstdlib>
+
 #include "base/text.h"
+#include "base/version.h"
+#include "http/client.h"
 #include "os/env_text.h"
 #include "server/routes/routes.h"
 
@@ -41,9 +45,72 @@ http::Response get_manifest(AppState&, http::Request&) {
   return {.headers = {{"Content-Type", "application/manifest+json"}}, .body = write_json(manifest)};
 }
 
+bool is_update_check_off() {
+  const auto is_one = [](const char* variable) { return env_text(variable) == "1"; };
+  return std::getenv("NIMBO_OFFLINE") || is_one("CORVID_SKIP_VERSION_CHECK") ||
+         is_one("NIMBO_WEB_SKIP_VERSION_CHECK");
+}
+
+std::optional<std::string> release_feed() {
+  for (const char* variable : {"CORVID_UPDATE_URL", "NIMBO_WEB_UPDATE_URL"})
+    if (const auto url = env_text(variable); url && !trim(*url).empty()) return *url;
+  return std::nullopt;
+}
+
+bool is_newer(std::string_view latest) {
+  auto own = parse_version_numbers(version), other = parse_version_numbers(latest);
+  if (!own || !other) return false;
+  const size_t length = std::max(own->size(), other->size());
+  own->resize(length);
+  other->resize(length);
+  return *own < *other;
+}
+
+Json update_answer(std::string_view latest, std::string_view release_url) {
+  return {{"currentVersion", version},
+          {"latestVersion", latest},
+          {"updateAvailable", is_newer(latest)},
+          {"releaseUrl", release_url}};
+}
+
+/// Nothing when the feed can't be reached.
+std::optional<Json> ask_release_feed(const CancelToken& cancel) {
+  constexpr size_t limit = 1 << 20;
+  const auto feed = release_feed();
+  if (!feed) return std::nullopt;
+  auto response = http::send({.url = *feed,
+                              .headers = {{"Accept", "application/json"}, {"User-Agent", "corvid"}},
+                              .total_timeout = std::chrono::seconds(5),
+                              .follow_redirects = true},
+                             cancel);
+  if (!response || response->status() < 200 || response->status() > 299) return std::nullopt;
+  const Json release = parse_json(response->read_all(limit).value_or("")).value_or(nullptr);
+  const auto text = [&](const char* own, const char* usual) {
+    const auto value = string_member(release, own);
+    return value ? value : string_member(release, usual);
+  };
+  std::string_view latest = text("version", "tag_name").value_or(version);
+  latest.remove_prefix(std::min(latest.find_first_not_of('v'), latest.size()));
+  return update_answer(latest, text("releaseUrl", "html_url").value_or(""));
+}
+
+http::Response get_app_update(AppState& state, http::Request& request) {
+  using Clock = std::chrono::steady_clock;
+  if (is_update_check_off()) return json_response(update_answer(version, ""));
+  const UpdateCheck known = state.update_check.with([](const UpdateCheck& check) { return check; });
+  if (!known.answer.is_null() && Clock::now() - known.at < std::chrono::hours(12))
+    return json_response(known.answer);
+  if (auto answer = ask_release_feed(request.gone)) {
+    state.update_check.with([&](UpdateCheck& check) { check = {*answer, Clock::now()}; });
+    return json_response(*answer);
+  }
+  if (!known.answer.is_null()) return json_response(known.answer);
+  return json_error_response(502, "Could not query the release feed");
+}
+
 constexpr Route rows[] = {
     {"GET", "/manifest.webmanifest", get_manifest, Waits::never},
-    {"GET", "/api/app-update", not_built},
+    {"GET", "/api/app-update", get_app_update},
 };
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "harness/session/entry_json.h"
 #include "harness/session/reader.h"
 #include "http/query.h"
 #include "os/file.h"
@@ -59,8 +60,7 @@ std::optional<std::string_view> output_named_by(const Json& message) {
 Result<bool> names_output(const std::string& session_file, const std::string& output) {
   auto reader = TRY(SessionReader::open(session_file));
   while (const Json* entry = TRY(reader.next(file_name(output)))) {
-    const Json* message =
-        string_member(*entry, "type") == "message" ? find_member(*entry, "message") : nullptr;
+    const Json* message = entry_message(*entry);
     const auto path = message ? output_named_by(*message) : std::nullopt;
     if (path && same_path(std::string(*path), output)) return true;
   }

@@ -1,15 +1,25 @@
-// Finding the folder to work in.
+// Finding the folder to work in, and showing what is there on the desktop.
+#include <cstdlib>
+#include <filesystem>
+
 #include "base/text.h"
 #include "core/git/repository.h"
 #include "http/body.h"
 #include "http/query.h"
 #include "os/file.h"
 #include "os/path.h"
+#include "os/process.h"
 #include "server/routes/routes.h"
-#include "server/routes/text.h"
 
 namespace corvid::server {
 namespace {
+
+/// A folder as a person types it, made absolute: "~/src", "src". What it names need not exist.
+std::string normalize_request_path(const std::string& path) {
+  std::error_code error;
+  const std::string current = std::filesystem::current_path(error);
+  return join_path(current, expand_tilde(path));
+}
 
 http::Response get_home(AppState&, http::Request&) {
   return json_response({{"home", to_utf8(home_dir().value_or(""))}});
@@ -33,7 +43,7 @@ JsonArray list_subfolders(const std::string& folder, bool with_hidden) {
   JsonArray folders;
   for (const FolderEntry& entry : entries) {
     if (entry.kind != FileKind::folder && entry.kind != FileKind::link) continue;
-    if (!with_hidden && is_hidden_directory_entry(entry.name)) continue;
+    if (!with_hidden && entry.name.starts_with('.')) continue;
     const std::string path = join_path(folder, entry.name);
     const auto info = file_info(path);
     if (entry.kind == FileKind::link && (!info || info->kind != FileKind::folder)) continue;
@@ -105,13 +115,54 @@ http::Response validate_cwd(AppState& state, http::Request& request) {
                         {"projectKey", project_key_for_root(root)}});
 }
 
+/// Whether whoever asks sits at this machine, as far as the address tells that they use.
+bool is_local_client(const http::Request& request) {
+  const auto host = request.headers.find_text("Host");
+  if (!host) return true;
+  return host->starts_with("127.0.0.1") || host->starts_with("localhost") || host->starts_with("[::1]");
+}
+
+http::Response get_explorer_support(AppState&, http::Request& request) {
+  const bool local = is_local_client(request);
+  return json_response(
+      {{"supported", local}, {"reason", local ? Json() : Json("remote")}, {"platform", "windows"}});
+}
+
+struct OpenBody {
+  std::optional<std::string> cwd;
+  std::optional<std::string> path;
+  static const FieldList fields;
+};
+constexpr Field open_body_fields[]{field<&OpenBody::cwd>("cwd"), field<&OpenBody::path>("path")};
+constexpr FieldList OpenBody::fields = open_body_fields;
+
+http::Response show_in_explorer(AppState& state, http::Request& request) {
+  const auto body = TRY_OR_ANSWER(http::read_body<OpenBody>(request));
+  if (!is_local_client(request)) return json_error_response(403, "remote");
+  const bool has_path = body.path && !trim(*body.path).empty();
+  const std::string target = has_path ? *body.path : body.cwd.value_or("");
+  if (trim(target).empty()) return json_error_response(400, "cwd or path is required");
+  if (!path_str_within_allowed_roots(state.workspace_roots, target))
+    return json_error_response(403, "access-denied");
+  if (has_path && !exists(target)) return json_error_response(404, "not-found");
+  if (!has_path && !is_folder(target)) return json_error_response(400, "not-a-directory");
+
+  const auto refuse = [](std::string_view reason) {
+    return json_error_response(500, fmt::format("could not start explorer: {}", reason));
+  };
+  if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY")) return refuse("no desktop");
+  // Never the entry itself, which could be a program.
+  const auto opened = open_on_desktop(parent_path(absolute_normalized_path(target)));
+  return opened ? json_response({{"opened", true}}) : refuse(opened.error().message);
+}
+
 constexpr Route rows[] = {
     {"GET", "/api/home", get_home},
     {"POST", "/api/cwd/validate", validate_cwd},
     {"GET", "/api/cwd/browse", browse_folder},
     {"POST", "/api/cwd/browse", make_folder},
-    {"GET", "/api/open-in-explorer", not_built},
-    {"POST", "/api/open-in-explorer", not_built},
+    {"GET", "/api/open-in-explorer", get_explorer_support},
+    {"POST", "/api/open-in-explorer", show_in_explorer},
 };
 
 }  // namespace

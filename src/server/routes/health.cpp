@@ -1,6 +1,6 @@
 #include "base/text.h"
 #include "base/version.h"
-#include "server/live_sessions.h"
+#include "core/agent/live_sessions.h"
 #include "server/routes/routes.h"
 
 namespace corvid::server {
@@ -19,7 +19,7 @@ http::Response get_health(AppState& state, http::Request&) {
       {"name", "corvid"},
       {"version", version},
       {"uptimeMs", uptime_ms(state)},
-      {"sessions", running_session_ids(state).size()},
+      {"sessions", state.sessions->running_ids().size()},
       {"assets",
        {{"source", web_asset_source_label(source)},
         {"path", source.dir ? Json(to_utf8(*source.dir)) : Json(nullptr)},

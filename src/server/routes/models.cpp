@@ -6,6 +6,7 @@
 #include "core/models/catalog_search.h"
 #include "core/models/credentials.h"
 #include "core/models/custom_providers.h"
+#include "core/models/model_map.h"
 #include "core/models/patterns.h"
 #include "core/models/provider_requests.h"
 #include "core/models/provider_usage.h"
@@ -16,7 +17,6 @@
 #include "http/query.h"
 #include "os/file.h"
 #include "server/routes/routes.h"
-#include "server/routes/text.h"
 
 namespace corvid::server {
 namespace {
@@ -67,10 +67,16 @@ Json texts(const Patterns& patterns) {
   return JsonArray(patterns.begin(), patterns.end());
 }
 
+ModelKeys keys_of(const ModelStore& store) {
+  ModelKeys keys;
+  for (const ModelListEntry& model : store.models) keys.push_back(model_key(model.provider, model.id));
+  return keys;
+}
+
 Json enabled_models_view(AppState& state) {
   const auto stores = state.model_lists.get(state.paths);
   const Patterns patterns = load_settings(state.paths).enabled_models;
-  const ModelKeys keys = format_model_refs(stores->all.models);
+  const ModelKeys keys = keys_of(stores->all);
   const auto selected = apply_model_patterns(patterns, keys);
   const auto levels = pattern_thinking_levels(patterns, keys);
   const JsonObject own_providers = load_provider_entries(state.paths);
@@ -162,12 +168,12 @@ Patterns drop_stale(const Patterns& patterns, const ModelKeys& keys, const Enabl
 Patterns switch_models(const Patterns& patterns, const ModelKeys& keys, const EnabledModelsBody& body) {
   auto selected = apply_model_patterns(patterns, keys);
   for (const std::string& key :
-       body.provider ? model_refs_of_provider(keys, *body.provider) : body.refs.value_or(ModelKeys()))
+       body.provider ? keys_of_provider(keys, *body.provider) : body.refs.value_or(ModelKeys()))
     if (!body.enabled.value_or(true))
       selected.erase(key);
     else if (std::ranges::count(keys, key))
       selected.insert(key);
-  return render_enabled_models(selected, keys, pattern_thinking_levels(patterns, keys));
+  return render_enabled_models(selected, keys, patterns);
 }
 
 Patterns follow_renames(const Patterns& patterns, const ModelKeys& keys, const EnabledModelsBody& body) {
@@ -180,7 +186,7 @@ Patterns follow_renames(const Patterns& patterns, const ModelKeys& keys, const E
     followed.push_back(std::move(text));
   }
   for (const std::string& provider : body.fully_enabled)
-    for (std::string& key : model_refs_of_provider(keys, renamed(body.renames, provider)))
+    for (std::string& key : keys_of_provider(keys, renamed(body.renames, provider)))
       if (!std::ranges::count(followed, key)) followed.push_back(std::move(key));
   return followed;
 }
@@ -198,7 +204,7 @@ http::Response put_enabled_models(AppState& state, http::Request& request) {
   const auto body = TRY_OR_ANSWER(http::read_body<EnabledModelsBody>(request));
   const auto edit = std::ranges::find(enabled_models_edits, body.op.value_or(""), &EnabledModelsEdit::op);
   if (edit == std::end(enabled_models_edits)) return json_error_response(400, "Invalid op");
-  const ModelKeys keys = format_model_refs(state.model_lists.get(state.paths)->all.models);
+  const ModelKeys keys = keys_of(state.model_lists.get(state.paths)->all);
   const auto changed = change_enabled_models(
       state.paths, [&](const Patterns& patterns) { return edit->apply(patterns, keys, body); });
   if (!changed) return internal_error_response(changed.error());
@@ -220,7 +226,7 @@ struct Refreshed {
 
 Result<Refreshed> refresh_from_provider(AppState& state, const std::string& provider,
                                         const CancelToken& cancel) {
-  const auto connection = provider_connection(state.paths, provider);
+  const auto connection = provider_connection(state.paths, provider, cancel);
   if (!connection) return fail("no credential or model endpoint for this provider");
   const auto models = TRY(fetch_provider_models(*connection, cancel));
   const auto changed = store_discovered_models(state.paths, provider, *connection, models);
@@ -334,11 +340,11 @@ constexpr Field trial_body_fields[]{
 };
 constexpr FieldList TrialBody::fields = trial_body_fields;
 
-ProviderConnection trial_connection(const Json& provider) {
+ProviderConnection trial_connection(const Json& provider, const CancelToken& cancel) {
   const auto key = string_member(provider, "apiKey");
   return {.api = std::string(string_member(provider, "api").value_or(model_api::openai_completions)),
           .base_url = resolve_base_url(string_member(provider, "baseUrl").value_or("")),
-          .key = key ? resolve_api_key_value(*key) : std::nullopt};
+          .key = key ? resolve_api_key_value(*key, cancel) : std::nullopt};
 }
 
 http::Response discover_provider_models(AppState&, http::Request& request) {
@@ -346,7 +352,7 @@ http::Response discover_provider_models(AppState&, http::Request& request) {
   if (!body.provider_name) return json_error_response(400, "providerName is required");
   if (string_member(body.provider, "baseUrl").value_or("").empty())
     return json_error_response(400, "Base URL is required");
-  auto listing = fetch_model_listing(trial_connection(body.provider), request.gone);
+  auto listing = fetch_model_listing(trial_connection(body.provider, request.gone), request.gone);
   if (!listing) return json_error_response(502, listing.error().message);
   return json_response({{"listing", std::move(listing->answer)}, {"endpoint", listing->endpoint}});
 }
@@ -359,7 +365,7 @@ http::Response test_provider_connection(AppState&, http::Request& request) {
   if (string_member(body.provider, "baseUrl").value_or("").empty())
     return json_error_response(400, "Base URL is required");
   const auto refuse = [](std::string_view error) { return json_response({{"ok", false}, {"error", error}}); };
-  const ProviderConnection connection = trial_connection(body.provider);
+  const ProviderConnection connection = trial_connection(body.provider, request.gone);
   if (!connection.key) return refuse(fmt::format("No API key found for \"{}\"", *body.provider_name));
   const auto test = test_model(connection, *model, request.gone);
   return test ? json_response(*test) : refuse(test.error().message);
@@ -373,11 +379,12 @@ constexpr Field provider_usage_body_fields[]{field<&ProviderUsageBody::provider_
 constexpr FieldList ProviderUsageBody::fields = provider_usage_body_fields;
 
 // The key that was saved for the provider, and no other.
-std::optional<std::string> saved_key(const AgentPaths& paths, std::string_view provider) {
+std::optional<std::string> saved_key(const AgentPaths& paths, std::string_view provider,
+                                     const CancelToken& cancel) {
   const JsonObject credentials = load_credentials(paths);
   const Json* credential = credentials.if_contains(provider);
   const auto text = credential ? string_member(*credential, "key") : std::nullopt;
-  return text ? resolve_api_key_value(*text) : std::nullopt;
+  return text ? resolve_api_key_value(*text, cancel) : std::nullopt;
 }
 
 http::Response query_provider_usage(AppState& state, http::Request& request) {
@@ -387,7 +394,7 @@ http::Response query_provider_usage(AppState& state, http::Request& request) {
   const auto answer = [&](std::string_view status, std::string_view key, Json value) {
     return json_response({{"providerId", *body.provider_id}, {"status", status}, {key, std::move(value)}});
   };
-  const auto key = saved_key(state.paths, *body.provider_id);
+  const auto key = saved_key(state.paths, *body.provider_id, request.gone);
   if (!key || key->empty())
     return answer("auth-unavailable", "message", "Connect this provider before querying usage.");
   const auto report = fetch_provider_usage(state.paths, *body.provider_id, *key, request.gone);

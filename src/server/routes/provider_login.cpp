@@ -7,6 +7,8 @@
 #include "core/models/registry.h"
 #include "http/body.h"
 #include "server/routes/routes.h"
+#include "server/stream/event_stream.h"
+#include "server/stream/login_source.h"
 
 namespace corvid::server {
 namespace {
@@ -40,11 +42,11 @@ struct KeyProvider {
   bool signs_in = false;
 };
 
-JsonObject key_item(const KeyProvider& provider, const JsonObject& credentials) {
+JsonObject key_item(const KeyProvider& provider, const JsonObject& credentials, const CancelToken& cancel) {
   const Json* stored = credentials.if_contains(provider.id);
   const bool environment = !stored && provider_has_env_credentials(provider.id);
   const bool signed_in = stored && string_member(*stored, "type") == "oauth";
-  const bool unresolved = stored && is_unresolved_api_key(*stored);
+  const bool unresolved = stored && is_unresolved_api_key(*stored, cancel);
   JsonObject item{{"id", provider.id},
                   {"displayName", provider.name},
                   {"configured", (stored || environment) && !signed_in && !unresolved},
@@ -62,7 +64,7 @@ std::map<std::string, std::string> provider_names(const Counts& counts, const Js
   return names;
 }
 
-http::Response list_auth_providers(AppState& state, http::Request&) {
+http::Response list_auth_providers(AppState& state, http::Request& request) {
   const JsonObject credentials = load_credentials(state.paths);
   const JsonObject own_providers = load_provider_entries(state.paths);
   const Counts counts = count_models(load_available_models(state.paths));
@@ -76,11 +78,12 @@ http::Response list_auth_providers(AppState& state, http::Request&) {
     const bool has_own_key = own && find_member(*own, "apiKey") && !credentials.contains(provider.id);
     if (!provider.accepts_api_key || has_own_key) continue;
     const uint64_t count = std::max(count_of(counts, provider.id), count_of(built_in_counts, provider.id));
-    keys.push_back(key_item({provider.id, provider.display_name, count, signs_in}, credentials));
+    keys.push_back(
+        key_item({provider.id, provider.display_name, count, signs_in}, credentials, request.gone));
   }
   for (const auto& [provider, count] : counts)
     if (!find_provider_info(provider) && !own_providers.contains(provider))
-      keys.push_back(key_item({provider, provider, count}, credentials));
+      keys.push_back(key_item({provider, provider, count}, credentials, request.gone));
   return json_response({{"providers", sign_ins},
                         {"oauthProviders", sign_ins},
                         {"apiKeyProviders", std::move(keys)},
@@ -108,14 +111,49 @@ http::Response set_provider_api_key(AppState& state, http::Request& request) {
   return answer_change(state, save_api_key(state.paths, request.parameters[0], key));
 }
 
+// Nobody can come back to this one, so it ends with its client.
+http::Response open_sign_in(AppState& state, http::Request& request) {
+  const std::string& provider = request.parameters[0];
+  auto source = new_login_source(state, provider);
+  if (!source) return json_error_response(source.error().status, source.error().message);
+  return stream_source(state, request, *std::move(source),
+                       {.kind = EventStreamKind::auth, .target = provider});
+}
+
+struct LoginPostBody {
+  std::optional<std::string> token;
+  std::optional<std::string> code;
+  static const FieldList fields;
+};
+constexpr Field login_post_body_fields[]{field<&LoginPostBody::token>("token"),
+                                         field<&LoginPostBody::code>("code")};
+constexpr FieldList LoginPostBody::fields = login_post_body_fields;
+
+http::Response answer_sign_in(AppState& state, http::Request& request) {
+  const auto body = TRY_OR_ANSWER(http::read_body<LoginPostBody>(request));
+  if (!body.token || !body.code) return json_error_response(400, "token and code required");
+  using enum SignInQuestions::Outcome;
+  switch (state.sign_in_questions.answer(*body.token, *body.code)) {
+    case unknown:
+      return json_error_response(404, "No pending login for token");
+    case answered_before:
+      return json_error_response(400, "Login token was already used");
+    case too_late:
+      return json_error_response(400, "Login flow has ended");
+    case taken:
+      break;
+  }
+  return json_response({{"ok", true}, {"provider", request.parameters[0]}});
+}
+
 http::Response remove_provider_credential(AppState& state, http::Request& request) {
   return answer_change(state, remove_credential(state.paths, request.parameters[0]));
 }
 
 constexpr Route rows[] = {
     {"GET", "/api/auth/providers", list_auth_providers},
-    {"GET", "/api/auth/login/{provider}", not_built},
-    {"POST", "/api/auth/login/{provider}", not_built},
+    {"GET", "/api/auth/login/{provider}", open_sign_in},
+    {"POST", "/api/auth/login/{provider}", answer_sign_in},
     {"POST", "/api/auth/logout/{provider}", remove_provider_credential},
     {"POST", "/api/auth/api-key/{provider}", set_provider_api_key},
     {"DELETE", "/api/auth/api-key/{provider}", remove_provider_credential},

@@ -30,7 +30,7 @@ http::Response not_built(AppState& state, http::Request& request);
 extern const std::span<const Route>
     agent_routes, app_routes, desktop_routes, files_routes, folders_routes, git_routes, health_routes,
     mcp_routes, models_routes, plugins_routes, provider_login_routes, sessions_routes, settings_routes,
-    skills_routes, stream_routes, subagents_routes, terminal_routes, web_auth_routes;
+    skills_routes, stream_routes, subagents_routes, terminal_routes, web_auth_routes, worktrees_routes;
 // clang-format on
 
 /// All of the above.

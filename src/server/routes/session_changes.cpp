@@ -3,6 +3,7 @@
 
 #include "base/task.h"
 #include "base/text.h"
+#include "core/agent/live_sessions.h"
 #include "core/models/definition.h"
 #include "core/models/registry.h"
 #include "core/sessions/fork.h"
@@ -10,7 +11,6 @@
 #include "core/sessions/view.h"
 #include "http/body.h"
 #include "os/path.h"
-#include "server/live_sessions.h"
 #include "server/routes/sessions.h"
 #include "server/session_list.h"
 
@@ -48,10 +48,26 @@ constexpr FieldList ForkBody::fields = fork_body_fields;
 
 // Names.
 
-Result<> store_name(AppState& state, const std::string& path, const std::string& name) {
-  const SessionHeader header = TRY(read_session_header(path));
-  if (TRY(rename_live_session(state, header.id, name))) return {};
-  return append_session_entry(path, "session_info", {{"name", name}});
+/// Whoever works on the session. Null when nobody does, or can: then its file tells all.
+LiveSessions::Worker working_on(const AppState& state, const std::string& session) {
+  auto worker = state.sessions->use(session);
+  return worker && worker->wake({}) ? worker : nullptr;
+}
+
+Result<> store_name(const AppState& state, const std::string& session, const std::string& name) {
+  if (const auto worker = working_on(state, session)) {
+    TRY(worker->run_command({{"type", "set_session_name"}, {"name", name}}));
+    return {};
+  }
+  const auto path = find_session_path(state.paths.sessions_dir, session);
+  if (!path) return fail(ErrorKind::not_found, "Session not found");
+  return append_session_entry(*path, "session_info", {{"name", name}});
+}
+
+http::Response answer_naming(const Result<>& named, const Json& answer) {
+  if (named) return json_response(answer);
+  return named.error().kind == ErrorKind::not_found ? answer_for(NoSession())
+                                                    : internal_error_response(named.error());
 }
 
 /// A title for whom no model can find a better one.
@@ -69,12 +85,11 @@ std::string first_words(std::string_view text) {
 }
 
 /// The session's own model, else the default one. Null when there is no key for it.
-std::shared_ptr<const ModelDef> find_title_model(const AgentPaths& paths, const SessionView& view) {
-  const auto branch = view.branch_model({});
-  const auto wanted = branch && branch->model
-                          ? std::optional(ModelChoice{branch->model->provider, branch->model->model_id})
-                          : default_model(paths);
-  if (!wanted || !model_api_key(paths, wanted->provider, wanted->id)) return nullptr;
+std::shared_ptr<const ModelDef> find_title_model(const AgentPaths& paths,
+                                                 const std::optional<ShownModel>& own,
+                                                 const CancelToken& cancel) {
+  const auto wanted = own ? std::optional(ModelChoice{own->provider, own->model_id}) : default_model(paths);
+  if (!wanted || !model_api_key(paths, wanted->provider, wanted->id, cancel)) return nullptr;
   return resolve_model_reference(paths, wanted->provider, wanted->id);
 }
 
@@ -121,18 +136,19 @@ class Deletion {
 
   /// How many files are gone; an error when the session's own isn't.
   Result<uint64_t> remove(const std::string& path) {
-    std::vector<const SessionInfo*> ended;
     const auto own = std::ranges::find(sessions_, to_utf8(path), &SessionInfo::path);
+    uint64_t removed = 0;
     if (own != sessions_.end())
       for (const SessionInfo& session : sessions_)
-        if (session.path == own->path || is_child(session, own->id)) ended.push_back(&session);
-    for (const SessionInfo* session : ended) end_live_session(state_, session->id);
-    uint64_t removed = 0;
-    for (const SessionInfo* session : ended)
-      if (session->path != own->path) removed += remove_one(session->path).has_value();
-    TRY(remove_one(path));
-    // Whoever still watched one may have woken it before its file was gone.
-    for (const SessionInfo* session : ended) end_live_session(state_, session->id);
+        if (session.path != own->path && is_child(session, own->id))
+          state_.sessions->remove(session.id, [&] { removed += remove_one(session.path).has_value(); });
+    Result<> gone;
+    const auto remove_own = [&] { gone = remove_one(path); };
+    if (own == sessions_.end())
+      remove_own();
+    else
+      state_.sessions->remove(own->id, remove_own);
+    TRY(gone);
     return removed + 1;
   }
 
@@ -145,6 +161,7 @@ class Deletion {
     if (!removed && removed.error().kind != ErrorKind::not_found)
       return fail(removed.error().kind, "delete {}: {}", to_utf8(path), removed.error().message);
     state_.session_index.remove(path);
+    state_.recent_views.forget(path);
     return {};
   }
 
@@ -192,12 +209,20 @@ http::Response fork_into_folder(AppState& state, const std::string& id, const st
   return answer_fork(state, {.file = *copy}, id, cancel);
 }
 
+/// The engine goes on in the copy. Answers where that is, though its file may come later.
+Result<SessionPlace> fork_in_engine(SessionWorker& engine, const std::string& entry_id) {
+  TRY(engine.run_command(entry_id.empty() ? Json{{"type", "clone"}}
+                                          : Json{{"type", "fork"}, {"entryId", entry_id}}));
+  return engine.place();
+}
+
 http::Response fork_session(AppState& state, const std::string& id, const ForkBody& body,
                             const CancelToken& cancel) {
   if (!trim(body.cwd.value_or("")).empty()) return fork_into_folder(state, id, *body.cwd, cancel);
-  const auto live = fork_live_session(state, id, body.entry_id);
-  if (!live) return internal_error_response(live.error());
-  if (*live) return answer_fork(state, **live, id, cancel);
+  if (const auto worker = working_on(state, id); worker && worker->kind() == AgentBackendKind::rpc) {
+    const auto forked = fork_in_engine(*worker, body.entry_id.value_or(""));
+    return forked ? answer_fork(state, *forked, id, cancel) : internal_error_response(forked.error());
+  }
   const auto source = find_session_path(state.paths.sessions_dir, id);
   if (!source) return answer_for(NoSession());
   const auto fork = fork_session_at_entry(state.paths.sessions_dir, *source, body.entry_id);
@@ -209,19 +234,29 @@ http::Response fork_session(AppState& state, const std::string& id, const ForkBo
 
 http::Response rename_session(AppState& state, http::Request& request) {
   const auto body = TRY_OR_ANSWER(http::read_body<RenameBody>(request));
-  const std::string path = TRY_OR_ANSWER(requested_session(state, request));
-  const auto renamed = store_name(state, path, std::string(trim(body.name)));
-  return renamed ? json_response({{"ok", true}}) : internal_error_response(renamed.error());
+  const auto named = store_name(state, request.parameters[0], std::string(trim(body.name)));
+  return answer_naming(named, {{"ok", true}});
 }
 
 http::Response name_session(AppState& state, http::Request& request) {
-  const std::string path = TRY_OR_ANSWER(requested_session(state, request));
-  const auto view = SessionView::read(path);
-  const auto entries = view ? read_session_entries(path) : std::unexpected(view.error());
+  const std::string& id = request.parameters[0];
+  const auto path = find_session_path(state.paths.sessions_dir, id);
+  if (!path) {
+    // Perhaps its engine hasn't written it yet: then nothing was said in it.
+    const std::string title = first_words("");
+    return answer_naming(store_name(state, id, title), {{"title", title}, {"usage", nullptr}});
+  }
+  std::string first_message;
+  std::optional<ShownModel> own_model;
+  if (const auto view = state.recent_views.look_at(*path)) {
+    first_message = (*view)->summary().first_message.value_or("");
+    if (auto branch = (*view)->branch_model({})) own_model = std::move(branch->model);
+  }
+  const auto entries = read_session_entries(*path);
   if (!entries) return json_error_response(500, "could not read session");
 
-  SessionTitle title{.title = first_words(view->summary().first_message.value_or("")), .usage = {}};
-  const auto model = find_title_model(state.paths, *view);
+  SessionTitle title{.title = first_words(first_message), .usage = {}};
+  const auto model = find_title_model(state.paths, own_model, request.gone);
   if (model) {
     auto found = ask_for_title(state.paths, *model, *entries, request.gone);
     if (!found && found.error().kind == ErrorKind::timed_out)
@@ -229,9 +264,8 @@ http::Response name_session(AppState& state, http::Request& request) {
     if (!found) return internal_error_response(found.error());
     title = *std::move(found);
   }
-  const auto named = store_name(state, path, title.title);
-  if (!named) return internal_error_response(named.error());
-  return json_response({{"title", title.title}, {"usage", usage_json(title.usage)}});
+  const auto named = store_name(state, id, title.title);
+  return answer_naming(named, {{"title", title.title}, {"usage", usage_json(title.usage)}});
 }
 
 http::Response delete_session(AppState& state, http::Request& request) {

@@ -3,10 +3,10 @@
 #include "core/sessions/reference.h"
 #include "core/sessions/transcript_notices.h"
 #include "core/sessions/view.h"
+#include "harness/session/entry_json.h"
 #include "http/body.h"
 #include "http/query.h"
 #include "server/agent_commands.h"
-#include "server/live_sessions.h"
 #include "server/routes/sessions.h"
 #include "server/session_list.h"
 
@@ -134,19 +134,38 @@ Result<> add_notices(const AppState& state, const std::string& path, const Sessi
   return {};
 }
 
+/// What an answer about a whole session takes from its entries.
+struct SessionDetail {
+  SessionSummary summary;
+  ContextPage context;
+  std::string tree;
+  size_t entry_count;
+  std::optional<std::string> leaf_id;
+  SessionStats stats;
+  int64_t active_ms;
+  std::optional<Json> tool_selection;
+};
+Result<SessionDetail> read_detail(AppState& state, const std::string& path, const ContextPageOptions& page) {
+  const auto view = TRY(state.recent_views.look_at(path));
+  ContextPage context = TRY(view->context_page(page));
+  TRY(add_notices(state, path, *view, view->leaf_id(), context));
+  std::string tree = TRY(view->tree_json());
+  return SessionDetail{view->summary(), std::move(context), std::move(tree),   view->entry_count(),
+                       view->leaf_id(), view->stats(),      view->active_ms(), view->tool_selection()};
+}
+
+/// One entry, as it stands in the file.
+Result<std::optional<Json>> read_entry(AppState& state, const std::string& path, const std::string& id) {
+  const auto view = TRY(state.recent_views.look_at(path));
+  return view->entry(id);
+}
+
 struct BlockQuery {
   std::optional<uint64_t> block_index;
   static const FieldList fields;
 };
 constexpr Field block_query_fields[]{field<&BlockQuery::block_index>("blockIndex")};
 constexpr FieldList BlockQuery::fields = block_query_fields;
-
-/// The message of an entry, when it is one of that role.
-const Json* message_of(const std::optional<Json>& entry, std::string_view role) {
-  const Json* message =
-      entry && string_member(*entry, "type") == "message" ? find_member(*entry, "message") : nullptr;
-  return message && string_member(*message, "role") == role ? message : nullptr;
-}
 
 const Json* block_of(const Json& message, uint64_t index) {
   const Json* content = find_member(message, "content");
@@ -178,29 +197,24 @@ http::Response get_session_detail(AppState& state, http::Request& request) {
   const std::string path = TRY_OR_ANSWER(requested_session(state, request));
   auto answer = [&]() -> Result<std::string> {
     const FileInfo file = TRY(file_info(path));
-    const SessionView view = TRY(SessionView::read(path));
-    ContextPage context = TRY(view.context_page(page_options(query, request)));
-    TRY(add_notices(state, path, view, view.leaf_id(), context));
-    std::vector<SessionInfo> sessions{make_session_info(path, file.modified_ms, view.summary())};
+    const SessionDetail detail = TRY(read_detail(state, path, page_options(query, request)));
+    std::vector<SessionInfo> sessions{make_session_info(path, file.modified_ms, detail.summary)};
     finish_sessions(state, sessions, request.gone);
-    const auto leaf = view.leaf_id();
-
-    const std::string tree = TRY(view.tree_json());
     std::string text = write_json({{"sessionId", request.parameters[0]},
                                    {"filePath", to_utf8(path)},
                                    {"info", to_json(sessions[0])},
-                                   {"leafId", to_json(leaf)}});
+                                   {"leafId", to_json(detail.leaf_id)}});
     text.back() = ',';
-    text.append(R"("tree":)").append(tree).append(",");
+    text.append(R"("tree":)").append(detail.tree).append(",");
     JsonObject rest{
         {"snapshotRevision",
-         fmt::format("{}:{}:{}", sessions[0].modified, view.entry_count(), leaf.value_or(""))},
-        {"context", to_json(context)},
-        {"stats", to_json(view.stats())},
-        {"totalActiveMs", view.active_ms()},
+         fmt::format("{}:{}:{}", sessions[0].modified, detail.entry_count, detail.leaf_id.value_or(""))},
+        {"context", to_json(detail.context)},
+        {"stats", to_json(detail.stats)},
+        {"totalActiveMs", detail.active_ms},
     };
     if (query.tree == "summary") rest["treeFormat"] = "summary";
-    if (view.tool_selection()) rest["toolNames"] = *view.tool_selection();
+    if (detail.tool_selection) rest["toolNames"] = *detail.tool_selection;
     text.append(write_json(rest), 1);
     return text;
   }();
@@ -209,9 +223,11 @@ http::Response get_session_detail(AppState& state, http::Request& request) {
 
 http::Response get_stored_session_state(AppState& state, http::Request& request) {
   const std::string& id = request.parameters[0];
-  const AgentBackendKind kind = session_backend_kind(state, id);
-  if (auto now = live_session_state(state, id, SystemPrompt::shown))
-    return json_response({{"running", true}, {"backend", enum_text(kind)}, {"state", *std::move(now)}});
+  const AgentBackendKind kind = state.sessions->backend_kind(id);
+  if (const auto worker = state.sessions->find(id))
+    return json_response({{"running", true},
+                          {"backend", enum_text(kind)},
+                          {"state", worker_state(*worker, SystemPrompt::shown)}});
   TRY_OR_ANSWER(requested_session(state, request));
   return json_response({{"running", false}, {"backend", enum_text(kind)}});
 }
@@ -222,9 +238,9 @@ http::Response get_session_context(AppState& state, http::Request& request) {
   ContextPageOptions options = page_options(query, request);
   options.leaf_id = query.leaf_id;
   const auto page = [&]() -> Result<ContextPage> {
-    const SessionView view = TRY(SessionView::read(path));
-    ContextPage context = TRY(view.context_page(options));
-    TRY(add_notices(state, path, view, query.leaf_id ? query.leaf_id : view.leaf_id(), context));
+    const auto view = TRY(state.recent_views.look_at(path));
+    ContextPage context = TRY(view->context_page(options));
+    TRY(add_notices(state, path, *view, query.leaf_id ? query.leaf_id : view->leaf_id(), context));
     return context;
   }();
   if (!page) return internal_error_response(page.error());
@@ -248,7 +264,7 @@ http::Response get_session_entries(AppState& state, http::Request& request) {
 
 http::Response get_session_entry(AppState& state, http::Request& request) {
   const std::string path = TRY_OR_ANSWER(requested_session(state, request));
-  const auto entry = find_session_entry(path, request.parameters[1]);
+  const auto entry = read_entry(state, path, request.parameters[1]);
   if (!entry) return answer_for(NoSession());
   return *entry ? json_response({{"entry", **entry}}) : json_error_response(404, "Entry not found");
 }
@@ -256,9 +272,9 @@ http::Response get_session_entry(AppState& state, http::Request& request) {
 http::Response get_entry_thinking(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<BlockQuery>(request));
   const std::string path = TRY_OR_ANSWER(requested_session(state, request));
-  const auto entry = find_session_entry(path, request.parameters[1]);
+  const auto entry = read_entry(state, path, request.parameters[1]);
   if (!entry) return answer_for(NoSession());
-  const Json* message = message_of(*entry, "assistant");
+  const Json* message = *entry ? entry_message(**entry, "assistant") : nullptr;
   if (!message) return json_error_response(404, "Assistant message not found");
   const Json* block = block_of(*message, query.block_index.value_or(0));
   if (!block || string_member(*block, "type") != "thinking")
@@ -270,9 +286,9 @@ http::Response get_entry_thinking(AppState& state, http::Request& request) {
 http::Response get_tool_result_image(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<BlockQuery>(request));
   const std::string path = TRY_OR_ANSWER(requested_session(state, request));
-  const auto entry = find_session_entry(path, request.parameters[1]);
+  const auto entry = read_entry(state, path, request.parameters[1]);
   if (!entry) return answer_for(NoSession());
-  const Json* message = message_of(*entry, "toolResult");
+  const Json* message = *entry ? entry_message(**entry, "toolResult") : nullptr;
   if (!message) return json_error_response(404, "Tool result not found");
   const Json* block = block_of(*message, query.block_index.value_or(0));
   const Json* source = block ? find_member(*block, "source") : nullptr;
@@ -313,13 +329,14 @@ http::Response get_session_stats(AppState& state, http::Request& request) {
   JsonObject stats;
   const auto paths = find_session_paths(state.paths.sessions_dir, body.ids);
   for (size_t i = 0; i < paths.size(); i++) {
-    const auto view = paths[i] ? SessionView::read(*paths[i]) : fail("");
-    const auto model = view ? view->branch_model({}) : fail("");
+    const auto look = paths[i] ? state.recent_views.look_at(*paths[i]) : fail("");
+    if (!look) continue;
+    const SessionView& view = **look;
+    const auto model = view.branch_model({});
     if (!model) continue;
-    stats[body.ids[i]] = {
-        {"tokens", to_json(view->stats().tokens)}, {"cost", view->stats().cost},
-        {"toolCalls", view->stats().tool_calls},   {"totalActiveMs", view->active_ms()},
-        {"model", to_json(model->model)},          {"thinkingLevel", model->thinking_level}};
+    stats[body.ids[i]] = {{"tokens", to_json(view.stats().tokens)}, {"cost", view.stats().cost},
+                          {"toolCalls", view.stats().tool_calls},   {"totalActiveMs", view.active_ms()},
+                          {"model", to_json(model->model)},         {"thinkingLevel", model->thinking_level}};
   }
   return json_response({{"stats", std::move(stats)}});
 }

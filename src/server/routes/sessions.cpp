@@ -1,10 +1,10 @@
 // Stored sessions: the list, and what is done with them.
 #include "server/routes/sessions.h"
 #include "base/text.h"
+#include "core/agent/live_sessions.h"
 #include "core/sessions/search.h"
 #include "http/body.h"
 #include "http/query.h"
-#include "server/live_sessions.h"
 #include "server/session_list.h"
 
 namespace corvid::server {
@@ -36,8 +36,8 @@ http::Response list_sessions_route(AppState& state, http::Request& request) {
   }
   const std::string rest = write_json({
       {"sessionListVersion", state.session_index.version()},
-      {"runningSessionIds", to_json(running_session_ids(state))},
-      {"awaitingInputSessionIds", to_json(waiting_session_ids(state))},
+      {"runningSessionIds", to_json(state.sessions->running_ids())},
+      {"awaitingInputSessionIds", to_json(state.sessions->waiting_ids())},
       {"completionNotificationSuppressedSessionIds", JsonArray()},
       {"sessionUiStateRevision", state.session_ui.load().revision},
       {"subagentsActiveSessionIds", JsonArray()},

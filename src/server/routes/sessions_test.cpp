@@ -1,6 +1,5 @@
 #include "base/text.h"
-#include "core/agent/registry.h"
-#include "server/engine/pool.h"
+#include "core/agent/live_sessions.h"
 #include "server/routes/routes_fixture.h"
 
 namespace corvid::server {
@@ -11,8 +10,7 @@ using testing::HasSubstr;
 class SessionsRoutesTest : public RoutesTest {
  protected:
   SessionsRoutesTest() {
-    state.agents = std::make_unique<AgentSessionRegistry>(state.paths, state.workspace_roots);
-    state.engines = std::make_unique<RpcPool>(state.paths, *state.agents, RpcPoolOptions());
+    state.sessions = std::make_unique<LiveSessions>(state.paths, state.workspace_roots, EngineWorkers());
   }
 
   Json ask_json(std::string method, std::string path, std::string body = "", std::string query = "") const {

@@ -1,14 +1,13 @@
 // What the user sets in the console: tools, proxy, notices, queue modes, and which projects to trust.
 #include "core/settings/settings.h"
 #include "base/text.h"
-#include "core/settings/json_file.h"
+#include "core/mcp/config.h"
 #include "core/settings/proxy.h"
 #include "core/settings/tools.h"
 #include "core/settings/trust.h"
 #include "http/body.h"
 #include "http/query.h"
 #include "os/file.h"
-#include "os/path.h"
 #include "server/routes/routes.h"
 
 namespace corvid::server {
@@ -92,26 +91,11 @@ http::Response put_queue_modes(AppState& state, http::Request& request) {
   return modes ? json_response(*modes) : json_error_response(400, modes.error().message);
 }
 
-/// What trusting the project would start.
-JsonArray project_mcp_servers(const std::string& project) {
-  JsonArray items;
-  const auto text = read_file(join_path(join_path(project, project_config_dir), "mcp.json"));
-  const auto file = text ? parse_json_value_text(*text) : Json();
-  const Json* servers = file ? find_member(*file, "mcpServers") : nullptr;
-  if (!servers || !servers->is_object()) return items;
-  for (const auto& [name, server] : servers->get_object()) {
-    if (!server.is_object()) continue;
-    const Json* enabled = find_member(server, "enabled");
-    items.push_back({{"name", name}, {"enabled", !enabled || !enabled->is_bool() || enabled->get_bool()}});
-  }
-  return items;
-}
-
-JsonObject trust_json(const Trust& trust, const std::string& project) {
+JsonObject trust_json(const Trust& trust) {
   return {
       {"requiresTrust", trust.has_resources}, {"trusted", trust.trusted},
       {"decision", to_json(trust.decided)},   {"decisionPath", to_json(trust.decided_for)},
-      {"inherited", trust.inherited},         {"mcpServers", project_mcp_servers(project)},
+      {"inherited", trust.inherited},
   };
 }
 
@@ -128,8 +112,9 @@ http::Response get_project_trust(AppState& state, http::Request& request) {
   if (!path_str_within_allowed_roots(state.workspace_roots, *query.cwd))
     return json_error_response(403, "Access denied");
   if (!is_folder(*query.cwd)) return json_error_response(404, "Directory not found");
-  JsonObject answer = trust_json(load_trust(state.paths, *query.cwd), *query.cwd);
+  JsonObject answer = trust_json(load_trust(state.paths, *query.cwd));
   answer["decisionError"] = nullptr;
+  answer["mcpServers"] = project_mcp_servers(*query.cwd);
   return json_response(answer);
 }
 
@@ -143,7 +128,9 @@ http::Response set_project_trust(AppState& state, http::Request& request) {
   const Json* trusted = find_member(body, "trusted");
   const auto trust = set_trust(state.paths, project, !trusted || !trusted->is_bool() || trusted->get_bool());
   if (!trust) return internal_error_response(trust.error());
-  return json_response(trust_json(*trust, project));
+  JsonObject answer = trust_json(*trust);
+  answer["mcpServers"] = project_mcp_servers(project);
+  return json_response(answer);
 }
 
 constexpr Route rows[] = {

@@ -50,8 +50,8 @@ TEST_F(SettingsRoutesTest, TrustIsAskedAndGivenWithinTheWorkspaceOnly) {
   const std::string servers = R"("mcpServers":[{"name":"a","enabled":true},{"name":"b","enabled":false}])";
   EXPECT_EQ(ask("GET", "project-trust", "", query),
             R"(200 {"requiresTrust":true,"trusted":false,"decision":null,"decisionPath":null,)"
-            R"("inherited":false,)" +
-                servers + R"(,"decisionError":null})");
+            R"("inherited":false,"decisionError":null,)" +
+                servers + "}");
   EXPECT_EQ(ask("POST", "project-trust", fmt::format(R"({{"cwd": "{}"}})", project)),
             fmt::format(R"(200 {{"requiresTrust":true,"trusted":true,"decision":true,"decisionPath":"{}",)"
                         R"("inherited":false,{}}})",

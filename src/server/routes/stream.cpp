@@ -7,16 +7,9 @@
 namespace corvid::server {
 namespace {
 
-struct StreamQuery {
-  std::optional<std::string> holder;  // the page's own name for itself
-  static const FieldList fields;
-};
-constexpr Field stream_query_fields[]{field<&StreamQuery::holder>("holder")};
-constexpr FieldList StreamQuery::fields = stream_query_fields;
-
 http::Response open_stream(AppState& state, http::Request& request) {
   if (auto refused = http::refuse_upgrade(request)) return *std::move(refused);
-  const auto query = TRY_OR_ANSWER(http::read_query<StreamQuery>(request));
+  const auto query = TRY_OR_ANSWER(http::read_query<FollowerQuery>(request));
 
   const auto outbox = std::make_shared<Outbox>();
   const auto connection =

@@ -1,11 +1,10 @@
 #include "server/stream/agent_source.h"
 
 #include "base/log.h"
-#include "core/agent/registry.h"
+#include "core/agent/live_sessions.h"
 #include "core/agent/reply_notices.h"
+#include "core/agent/session.h"
 #include "harness/session/engine_message.h"
-#include "server/agent_commands.h"
-#include "server/engine/pool.h"
 #include "server/engine/transcript.h"
 
 namespace corvid::server {
@@ -25,7 +24,7 @@ class AgentEventSource final : public EventSource {
   AgentEventSource(AppState& state, std::string session_id)
       : state_(state),
         session_id_(std::move(session_id)),
-        events_(state.agents->events(session_id_)),
+        events_(state.sessions->events(session_id_)),
         subscription_(events_->subscribe()),
         ongoing_(subscription_.ongoing) {}
 
@@ -34,8 +33,8 @@ class AgentEventSource final : public EventSource {
     items.push_back({.payload = connected_event(state_, session_id_)});
     for (const Json& event : ongoing_.with(std::mem_fn(&OngoingEvents::list)))
       items.push_back({.payload = write_json(event)});
-    if (const auto engine = state_.engines->find(session_id_))
-      for (const auto& [id, question] : engine->questions())
+    if (const auto worker = state_.sessions->find(session_id_))
+      for (const auto& [id, question] : worker->questions())
         items.push_back({.payload = write_json(question)});
     return items;
   }
@@ -52,10 +51,11 @@ class AgentEventSource final : public EventSource {
       Json json = (*event)->to_json();
       const AgentMessage* message = finished_message(**event);
       if (message && std::holds_alternative<AssistantMessage>(*message)) add_notices(json, *message);
-      const auto engine = state_.engines->find(session_id_);
-      if (engine) transcript_.complete(state_.paths, engine->place(), json);
+      const auto worker = state_.sessions->find(session_id_);
+      const bool engine = worker && worker->kind() == AgentBackendKind::rpc;
+      if (engine) transcript_.complete(state_.paths, worker->place(), json);
       if (const auto slim = filter_agent_event(std::move(json))) channel.publish(write_json(*slim));
-      const auto asked = engine ? transcript_.next_question(engine->place()) : std::nullopt;
+      const auto asked = engine ? transcript_.next_question(worker->place()) : std::nullopt;
       if (asked) announce(channel, asked->entry_id, asked->message);
       if (const auto* question = message ? std::get_if<UserMessage>(message) : nullptr)
         announce_entry(channel, *question);
@@ -65,8 +65,7 @@ class AgentEventSource final : public EventSource {
  private:
   // Clients name a question by its entry, to edit it or to go back to it.
   void announce_entry(EventSink& channel, const UserMessage& question) {
-    const auto session = state_.agents->find(session_id_);
-    const auto backend = session ? session->running_backend() : nullptr;
+    const auto backend = native_backend();
     if (!backend) return;
     const auto entries = backend->harness().session().list_entries({.type = EntryType::message, .limit = 64});
     for (const SharedEntry& entry : entries.value_or(std::vector<SharedEntry>())) {
@@ -77,11 +76,15 @@ class AgentEventSource final : public EventSource {
   }
 
   void add_notices(Json& event, const AgentMessage& reply) {
-    const auto session = state_.agents->find(session_id_);
-    const auto backend = session ? session->running_backend() : nullptr;
+    const auto backend = native_backend();
     if (!backend) return;
     JsonArray notices = notices_.make(backend, reply, event.at("message"));
     if (!notices.empty()) event.get_object()["transcriptNotices"] = std::move(notices);
+  }
+
+  std::shared_ptr<NativeBackend> native_backend() const {
+    const auto session = std::dynamic_pointer_cast<AgentSession>(state_.sessions->find(session_id_));
+    return session ? session->running_backend() : nullptr;
   }
 
   static void announce(EventSink& channel, const std::string& entry_id, const Json& message) {
@@ -104,6 +107,7 @@ class AgentEventSource final : public EventSource {
 }  // namespace
 
 Result<std::string> find_session_id(const AppState& state, const std::string& id_or_path) {
+  if (state.sessions->find(id_or_path)) return id_or_path;  // its file may come later
   const auto file = find_session_path(state.paths.sessions_dir, id_or_path);
   if (!file) return fail(ErrorKind::not_found, "Session not found");
   return TRY(read_session_header(*file)).id;
@@ -119,7 +123,7 @@ OpenedSource open_agent_source(AppState& state, const std::string& session_id) {
   if (!id) return refuse(id.error());
   // From before the agent starts, so that nothing is missed.
   auto source = std::make_unique<AgentEventSource>(state, *id);
-  if (const auto woken = wake_agent(state, *id); !woken) return refuse(woken.error());
+  if (const auto woken = state.sessions->wake(*id); !woken) return refuse(woken.error());
   return source;
 }
 
@@ -137,13 +141,12 @@ std::optional<Json> filter_agent_event(Json event) {
 }
 
 std::string connected_event(const AppState& state, const std::string& session_id) {
-  const auto engine = state.engines->find(session_id);
-  const auto session = state.agents->find(session_id);
+  const auto worker = state.sessions->find(session_id);
   JsonArray questions;
-  if (engine)
-    for (const auto& [id, question] : engine->questions()) questions.push_back(Json(id));
+  if (worker)
+    for (const auto& [id, question] : worker->questions()) questions.push_back(Json(id));
   return write_json(JsonObject{{"type", "connected"},
-                               {"isStreaming", engine ? engine->busy() : session && session->running()},
+                               {"isStreaming", worker && worker->busy()},
                                {"pendingExtensionUiIds", std::move(questions)}});
 }
 

@@ -33,10 +33,11 @@ void StreamChannel::start() {
   });
 }
 
-void StreamChannel::publish(std::string payload, ReplayPosition position) {
+void StreamChannel::publish(std::string payload, ReplayPosition position, const std::function<void()>& told) {
   int64_t growth = 0;
   {
     const std::lock_guard lock(mutex_);
+    told();
     if (removed_) return;
     growth = ring_.append(make_entry(payload, std::move(position)));
     for (auto& [connection, subscriber] : subscribers_) give(subscriber, ring_.entries().back());

@@ -45,7 +45,7 @@ class StreamChannel final : public EventSink {
   int64_t created_at() const { return created_at_; }  // milliseconds since 1970
 
   /// Gives the event to all who listen. Never waits for one of them.
-  void publish(std::string payload, ReplayPosition position) override;
+  void publish(std::string payload, ReplayPosition position, const std::function<void()>& told) override;
   using EventSink::publish;
 
   enum class Subscription : uint8_t {
@@ -63,6 +63,7 @@ class StreamChannel final : public EventSink {
   bool remove_if_unused();
   /// True when the source has no more events.
   bool source_over() const { return source_over_; }
+  bool outdated() const { return source_->outdated(); }
   /// Ends the source and forgets everything.
   void remove();
 

@@ -71,7 +71,11 @@ std::optional<std::string> client_label(const http::Headers& headers) {
   return fmt::format("{}{}{}", browser, browser.empty() || system.empty() ? "" : " · ", system);
 }
 
+constexpr Field follower_query_fields[]{field<&FollowerQuery::holder>("holder")};
+
 }  // namespace
+
+constexpr FieldList FollowerQuery::fields = follower_query_fields;
 
 StreamClient describe_stream_client(std::optional<std::string> holder, const http::Headers& headers) {
   if (holder && !consists_of(*holder, "-_")) holder.reset();

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "base/json.h"
+#include "base/record.h"
 #include "http/message.h"
 
 namespace corvid::server {
@@ -29,5 +30,11 @@ Json stream_json(const StreamClient& client, const StreamTimes& times, std::stri
 
 /// `holder`, `address` and `client`.
 JsonObject client_json(const StreamClient& client);
+
+/// What requests that follow something say of themselves.
+struct FollowerQuery {
+  std::optional<std::string> holder;  // the page's own name for itself
+  static const FieldList fields;
+};
 
 }  // namespace corvid::server

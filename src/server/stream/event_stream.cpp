@@ -14,7 +14,8 @@ class ClientSink final : public EventSink {
              const CancelToken& over)
       : body_(body), entry_(entry), options_(options), over_(over) {}
 
-  void publish(std::string payload, ReplayPosition /*position*/) override {
+  void publish(std::string payload, ReplayPosition /*position*/, const std::function<void()>& told) override {
+    told();
     entry_.touch();
     if (!body_.write(options_.fields(payload) + '\n')) over_.cancel();
   }

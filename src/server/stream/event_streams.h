@@ -12,7 +12,7 @@
 
 namespace corvid::server {
 
-enum class EventStreamKind : uint8_t { agent, terminal, file_watch };
+enum class EventStreamKind : uint8_t { agent, terminal, file_watch, auth };
 
 class EventStreams {
  public:

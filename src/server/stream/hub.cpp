@@ -88,7 +88,9 @@ Result<StreamHub::SharedChannel, SubscribeError> StreamHub::open(AppState& state
   if (id.empty() || !kind) return std::unexpected(SubscribeError::unknown_channel());
   const auto opening = lock_of(name);
   const std::lock_guard lock(*opening);
-  if (auto channel = find(name)) {
+  if (auto channel = find(name); channel && channel->outdated()) {
+    forget(channel);
+  } else if (channel) {
     const bool is_over = kind->resume == ResumeMode::all && channel->source_over() && !returns;
     if (!is_over || !channel->subscribers().empty()) return channel;
     remove_unused(channel);

@@ -3,6 +3,8 @@
 #include "server/agent_commands.h"
 #include "server/stream/agent_source.h"
 #include "server/stream/file_source.h"
+#include "server/stream/login_source.h"
+#include "server/stream/terminal_source.h"
 
 namespace corvid::server {
 namespace {
@@ -11,16 +13,6 @@ using namespace std::chrono_literals;
 
 std::optional<AgentAnswer> command_agent(AppState& state, const std::string& id, const Json& payload) {
   return handle_agent_command(state, id, payload);
-}
-
-// No terminal has been started.
-OpenedSource open_terminal_source(AppState&, const std::string& /*id*/) {
-  return std::unexpected(SubscribeError::unknown_channel());
-}
-
-OpenedSource open_login_source(AppState&, const std::string& provider) {
-  return std::unexpected(
-      SubscribeError::unavailable(fmt::format("OAuth login for {} is not implemented yet", provider)));
 }
 
 constexpr ChannelKind kinds[] = {
@@ -41,7 +33,7 @@ constexpr ChannelKind kinds[] = {
      .return_time = 60s,
      .tells_gaps = true,
      .open = open_terminal_source,
-     .command = nullptr},
+     .command = command_terminal},
     {.name = "file",
      .resume = ResumeMode::version,
      .first_ring = 65'536,

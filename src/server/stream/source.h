@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <variant>
 #include <vector>
@@ -17,9 +18,12 @@ using ReplayPosition = std::variant<uint64_t, std::string>;
 class EventSink {
  public:
   virtual ~EventSink() = default;
-  /// `payload` is JSON.
-  virtual void publish(std::string payload, ReplayPosition position) = 0;
-  void publish(std::string payload) { publish(std::move(payload), uint64_t{0}); }
+  /// `payload` is JSON. `told` is called in the moment from which on the event counts: who listens then has
+  /// it, and who comes later has to learn it from the snapshot.
+  virtual void publish(std::string payload, ReplayPosition position, const std::function<void()>& told) = 0;
+  void publish(std::string payload, ReplayPosition position = uint64_t{0}) {
+    publish(std::move(payload), std::move(position), [] {});
+  }
 };
 
 class EventSource {
@@ -35,6 +39,8 @@ class EventSource {
   virtual std::vector<Item> snapshot() = 0;
   /// Publishes events until there are no more or the token fires.
   virtual void run(EventSink& sink, const CancelToken& cancel) = 0;
+  /// What it follows is no more. Another may have taken its name, which whoever comes now wants to follow.
+  virtual bool outdated() const { return false; }
 };
 
 }  // namespace corvid::server

@@ -15,14 +15,16 @@ AssistantEventStream stream(const HttpProviderSettings& settings, const Model& m
   building.stop();
 
   auto receive = [request = std::move(request), model, max_retries = options.max_retries.value_or(0),
+                  advice = options.refusal_advice,
                   diagnostics = std::move(diagnostics)](AssistantEventSender& sender) {
     const FigureTimer total(diagnostics.get(), Diagnostics::total_ns);
     Reply reply(sender, model, model.api);
     if (!request) return reply.fail(request.error());
 
     FigureTimer waiting(diagnostics.get(), Diagnostics::http_wait_ns);
-    auto response =
-        send_with_retry(*request, {.max_retries = max_retries, .names_lost_body = true}, sender.token());
+    auto response = send_with_retry(
+        *request, {.max_retries = max_retries, .names_lost_body = true, .refusal_advice = advice},
+        sender.token());
     waiting.stop();
     if (!response && response.error().kind == ErrorKind::invalid)
       return reply.fail({"failed to serialize request body: " + response.error().message});

@@ -7,6 +7,7 @@
 #include "ai/providers/anthropic/tools.h"
 #include "ai/providers/history.h"
 #include "ai/providers/json_writer.h"
+#include "ai/providers/output_room.h"
 #include "ai/providers/send.h"
 #include "ai/providers/thinking.h"
 #include "base/text.h"
@@ -19,32 +20,6 @@ namespace {
 
 uint64_t subtract(uint64_t a, uint64_t b) {
   return a > b ? a - b : 0;
-}
-
-uint64_t count_chars_in(const std::vector<Content>& content) {
-  constexpr uint64_t image_chars = 4800;
-  uint64_t chars = 0;
-  for (const Content& block : content) {
-    if (const auto* text = std::get_if<TextContent>(&block)) chars += count_chars(text->text);
-    if (const auto* thinking = std::get_if<ThinkingContent>(&block)) chars += count_chars(thinking->thinking);
-    if (std::holds_alternative<ImageContent>(block)) chars += image_chars;
-  }
-  return chars;
-}
-
-// Roughly.
-uint64_t estimate_context_tokens(const ProviderContext& context) {
-  uint64_t chars = context.system_prompt ? count_chars(*context.system_prompt) : 0;
-  for (const SharedMessage& message : context.messages) {
-    if (const auto* user = std::get_if<UserMessage>(&*message)) {
-      const auto* text = std::get_if<SharedText>(&user->content);
-      chars += text ? count_chars(*text) : count_chars_in(std::get<std::vector<Content>>(user->content));
-    }
-    if (const auto* reply = std::get_if<AssistantMessage>(&*message)) chars += count_chars_in(reply->content);
-    if (const auto* result = std::get_if<ToolResultMessage>(&*message))
-      chars += count_chars_in(result->content);
-  }
-  return (chars + 3) / 4;
 }
 
 std::string_view thinking_effort(const Model& model, ThinkingLevel level) {
@@ -69,12 +44,10 @@ struct OutputPlan {
 };
 
 OutputPlan plan_output(const Model& model, const ProviderContext& context, const StreamOptions& options) {
-  constexpr uint64_t reserve = 4096, least_answer = 1024;
+  constexpr uint64_t least_answer = 1024;
   constexpr uint64_t least_budget = 1024;  // the service refuses lower ones
-  uint64_t room = UINT64_MAX;
-  if (model.context_window > 0)
-    room = subtract(model.context_window, estimate_context_tokens(context) + reserve);
-  const auto fit = [&](uint64_t limit) { return std::max<uint64_t>(std::min(limit, room), 1); };
+  const uint64_t prompt_tokens = estimate_prompt_tokens(context);
+  const auto fit = [&](uint64_t limit) { return fit_output_limit(limit, model, prompt_tokens); };
   OutputPlan plan{.max_tokens = fit(options.max_tokens.value_or(model.max_tokens))};
   if (!model.reasoning || !options.reasoning) return plan;
 
@@ -233,7 +206,10 @@ Result<http::ClientRequest> make_request(const Model& model, const ProviderConte
                                          const std::optional<std::string>& api_key,
                                          Diagnostics* diagnostics) {
   http::Headers headers = make_headers(model, context, options);
-  if (api_key) headers.set("x-api-key", *api_key);
+  if (api_key && options.api_key_is_token)
+    headers.set("authorization", "Bearer " + *api_key);
+  else if (api_key)
+    headers.set("x-api-key", *api_key);
   if (!has_credentials(headers)) return fail("No API key for provider: {}", model.provider);
 
   std::string body = write_body(model, context, options, diagnostics);

@@ -134,7 +134,7 @@ void EventMapper::end_block(const Json& event) {
   // Some endpoints send the whole input with the block's start.
   if (auto* call = std::get_if<ToolCall>(&reply_.message.content[block->index]);
       call && !block->arguments.empty())
-    call->arguments = parse_partial_json(block->arguments);
+    call->arguments = ToolArguments::finished(block->arguments);
   reply_.end_block(block->index);
 }
 
@@ -187,7 +187,7 @@ void finish(Reply& reply, const ModelCost& cost, bool stopped) {
   reply.finish(cost);
 }
 
-Error unreadable_event(const SseEvent& event, const Error& reason) {
+Error unreadable_event(const http::SseEvent& event, const Error& reason) {
   std::string lines = replace_all(to_utf8(event.raw), "\r", "\n");
   std::vector<std::string> filled;
   for (const std::string_view line : split(lines, '\n'))
@@ -208,7 +208,7 @@ void read_stream(Reply& reply, const ModelCost& cost, SseReader& events, Diagnos
     pull.stop();
     if (!next) return reply.fail(next.error());
     if (!*next) break;
-    const SseEvent& event = **next;
+    const http::SseEvent& event = **next;
     if (diagnostics) diagnostics->count_event();
     if (event.name == "error") return reply.fail({fmt::format("provider error [sse_error]: {}", event.data)});
     const auto row = std::ranges::find(EventMapper::rows, event.name, &EventMapper::Row::name);

@@ -53,10 +53,12 @@ AssistantEventStream start_call(
     Result<http::ClientRequest> request,
     std::function<void(Reply& reply, const Model& model, SseReader& events)> read) {
   auto receive = [api, model, request = std::move(request), read = std::move(read),
-                  max_retries = options.max_retries.value_or(0)](AssistantEventSender& sender) {
+                  max_retries = options.max_retries.value_or(0),
+                  advice = options.refusal_advice](AssistantEventSender& sender) {
     Reply reply(sender, model, api);
     if (!request) return reply.fail(request.error());
-    auto response = send_with_retry(*request, {.max_retries = max_retries}, sender.token());
+    auto response =
+        send_with_retry(*request, {.max_retries = max_retries, .refusal_advice = advice}, sender.token());
     if (!response && response.error().kind == ErrorKind::invalid)
       return reply.fail({"failed to encode request: " + response.error().message});
     if (!response) return reply.fail(response.error());

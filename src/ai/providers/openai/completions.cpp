@@ -1,9 +1,8 @@
 #include "ai/providers/openai/completions.h"
 
 #include <algorithm>
-#include <map>
+#include <deque>
 
-#include "ai/json_parse.h"
 #include "ai/providers/json_members.h"
 #include "ai/providers/openai/call.h"
 #include "ai/providers/openai/completions_request.h"
@@ -56,8 +55,9 @@ class ChunkMapper {
   void finish() {
     if (text_) reply_.end_block(*text_);
     if (thinking_) reply_.end_block(*thinking_);
-    for (const auto& [number, call] : calls_) {
-      std::get<ToolCall>(reply_.message.content[call.index]).arguments = parse_partial_json(call.arguments);
+    for (const Call& call : calls_) {
+      std::get<ToolCall>(reply_.message.content[call.index]).arguments =
+          ToolArguments::finished(call.arguments);
       reply_.end_block(call.index);
     }
     if (!error_.empty()) return reply_.fail({error_});
@@ -72,8 +72,9 @@ class ChunkMapper {
 
  private:
   struct Call {
-    size_t index;  // in the message's content
-    SharedText arguments;
+    std::optional<int64_t> number;  // the service's
+    size_t index;                   // in the message's content
+    SharedText arguments = {};
   };
 
   void apply_delta(const Json& delta) {
@@ -94,17 +95,34 @@ class ChunkMapper {
     reply_.add_text(*index, text);
   }
 
+  // The call that a piece belongs to. Some services give all calls one number, or none, or not even an id: a
+  // name behind whole arguments begins another one then.
+  Call& find_call(std::optional<int64_t> number, std::string_view id, std::string_view name) {
+    const auto known = std::find_if(calls_.rbegin(), calls_.rend(),
+                                    [&](const Call& call) { return !number || call.number == number; });
+    if (known != calls_.rend()) {
+      const std::string& known_id = std::get<ToolCall>(reply_.message.content[known->index]).id;
+      const bool other_id = !id.empty() && !known_id.empty() && id != known_id;
+      const bool nameless =
+          !number && id.empty() && !name.empty() && parse_json(known->arguments).has_value();
+      if (!nameless && (!other_id || (number && name.empty()))) return *known;
+    }
+    return calls_.emplace_back(Call{number, reply_.begin_block(ToolCall())});
+  }
+
   void grow_call(const Json& element) {
-    const int64_t number = std::max<int64_t>(integer_member(element, "index").value_or(0), 0);
-    auto call = calls_.find(number);
-    if (call == calls_.end()) call = calls_.emplace(number, Call{reply_.begin_block(ToolCall())}).first;
-    auto& [index, arguments] = call->second;
     const Json& function = member_or_null(element, "function");
-    const std::string_view piece = string_member(function, "arguments").value_or("");
+    const std::string_view id = string_member(element, "id").value_or(""),
+                           name = string_member(function, "name").value_or(""),
+                           piece = string_member(function, "arguments").value_or("");
+    Call& call = find_call(integer_member(element, "index"), id, name);
+    const size_t index = call.index;
+    SharedText& arguments = call.arguments;
     arguments += piece;
     ToolCall& block = std::get<ToolCall>(reply_.message.content[index]);
-    block.id += string_member(element, "id").value_or("");
-    block.name += string_member(function, "name").value_or("");
+    // Services send them once, in pieces, or whole with every piece.
+    if (block.id != id) block.id += id;
+    if (block.name != name) block.name += name;
     block.arguments = ToolArguments::unfinished(arguments);
     if (!piece.empty()) reply_.add_arguments(index, piece);
   }
@@ -127,7 +145,7 @@ class ChunkMapper {
   Reply& reply_;
   const Model& model_;
   std::optional<size_t> text_, thinking_;  // where those blocks are
-  std::map<int64_t, Call> calls_;          // by the service's number
+  std::deque<Call> calls_;
   std::optional<StopReason> stop_reason_;
   std::string error_;  // for the end of the reply
 };

@@ -4,6 +4,7 @@
 
 #include "ai/providers/history.h"
 #include "ai/providers/openai/call.h"
+#include "ai/providers/output_room.h"
 #include "ai/providers/send.h"
 #include "ai/providers/thinking.h"
 #include "http/proxy.h"
@@ -208,7 +209,8 @@ std::string write_body(const Model& model, const ProviderContext& context, const
     body.add("stream", true);
     if (compat.supports_usage_in_streaming.value_or(true))
       body.add("stream_options", Json{{"include_usage", true}});
-    if (const uint64_t limit = output_limit(model, options); limit > 0) {
+    if (uint64_t limit = output_limit(model, options); limit > 0) {
+      limit = fit_output_limit(limit, model, estimate_prompt_tokens(context));
       const auto usual = model.reasoning ? MaxTokensField::max_completion_tokens : MaxTokensField::max_tokens;
       body.add(enum_text(compat.max_tokens_field.value_or(usual)), limit);
     }

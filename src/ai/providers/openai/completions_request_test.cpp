@@ -42,7 +42,7 @@ TEST(CompletionsRequest, WritesAConversation) {
       R"({"model":"m","messages":[{"role":"system","content":"S"},{"role":"user","content":[{"type":"text",)"
       R"("text":"Look"},{"type":"image_url","image_url":{"url":"data:image/png;base64,AA"}}]},)"
       R"({"role":"assistant","content":null,"tool_calls":[{"id":"1","type":"function","function":{"name":"ls",)"
-      R"("arguments":"{\"a\":1}"}},{"id":"call_m5qwh21sb26kx","type":"function","function":{"name":"",)"
+      R"("arguments":"{\"a\":1}"}},{"id":"call_m5qwh21sb26kx","type":"function","function":{"name":"unknown",)"
       R"~("arguments":"{}"}}]},{"role":"tool","tool_call_id":"1","content":"(see attached image)"},)~"
       R"({"role":"tool","tool_call_id":"call_m5qwh21sb26kx","content":"No result provided"},)"
       R"({"role":"user","content":[{"type":"text","text":"Attached image(s) from tool result:"},)"
@@ -72,9 +72,9 @@ TEST(CompletionsRequest, FollowsTheSwitchesOfAnEndpoint) {
       R"("text":"Look"},{"type":"image_url","image_url":{"url":"data:image/png;base64,AA"}}]},)"
       R"({"role":"assistant","content":[{"type":"text","text":"Hm"}],"tool_calls":[{"id":"1",)"
       R"("type":"function","function":{"name":"ls","arguments":"{\"a\":1}"}},{"id":"call_m5qwh21sb26kx",)"
-      R"("type":"function","function":{"name":"","arguments":"{}"}}],"reasoning_content":"Hm"},)"
+      R"("type":"function","function":{"name":"unknown","arguments":"{}"}}],"reasoning_content":"Hm"},)"
       R"~({"role":"tool","tool_call_id":"1","content":"(see attached image)","name":"ls"},)~"
-      R"({"role":"tool","tool_call_id":"call_m5qwh21sb26kx","content":"No result provided"},)" +
+      R"({"role":"tool","tool_call_id":"call_m5qwh21sb26kx","content":"No result provided","name":"unknown"},)" +
           replied +
           R"({"role":"user","content":[{"type":"text","text":"Attached image(s) from tool result:"},)"
           R"({"type":"image_url","image_url":{"url":"data:image/png;base64,AA"}}]},)" +

@@ -231,7 +231,7 @@ class RepeatFilter {
   std::unordered_map<int64_t, size_t> digests_;
 };
 
-std::string_view event_type(const SseEvent& event, const Json& data) {
+std::string_view event_type(const http::SseEvent& event, const Json& data) {
   const std::string_view type = string_member(data, "type").value_or("");
   const bool generic =
       event.name.empty() || ((event.name == "data" || event.name == "event" || event.name == "message") &&
@@ -246,7 +246,7 @@ void read_reply(Reply& reply, SseReader& events, EventMapper mapper) {
     const auto next = events.next_event();
     if (!next) return reply.fail(next.error());
     if (!*next) return reply.fail({"OpenAI Responses stream ended before a terminal response event"});
-    const SseEvent& event = **next;
+    const http::SseEvent& event = **next;
     const std::string_view data = trim(event.data);
     if (data == "[DONE]") return mapper.finish(std::nullopt);
     if (data.empty()) continue;

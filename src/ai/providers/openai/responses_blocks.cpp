@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "ai/json_parse.h"
 #include "ai/providers/json_members.h"
 #include "base/text.h"
 
@@ -229,7 +228,7 @@ void ResponsesBlocks::end_call(Block& block, const ItemView& item) {
     end_plain_input(block, item.input.empty() ? block.input.str() : std::string(item.input));
   if (!item.input.empty() && block.input != item.input) block.input = item.input;
   ToolCall call = make_call(block);
-  if (item.type == ItemType::function_call) call.arguments = parse_partial_json(block.input);
+  if (item.type == ItemType::function_call) call.arguments = ToolArguments::finished(block.input);
   call_of(block) = std::move(call);
 }
 

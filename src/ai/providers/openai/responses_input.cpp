@@ -1,6 +1,6 @@
 #include "ai/providers/openai/responses_input.h"
 
-#include <set>
+#include <map>
 
 #include "ai/providers/history.h"
 #include "ai/providers/json_members.h"
@@ -168,7 +168,6 @@ class InputWriter {
     const auto text_tool = text_tools_.find(call.name);
     const bool takes_text = text_tool != text_tools_.end();
     const CallIds ids = split_call_id(call.id, origin, takes_text);
-    if (!written_calls_.insert(ids.call).second) return;
     open_calls_[call.id] = {ids.call, takes_text};
     json_.object([&] {
       json_.member("type", takes_text ? "custom_tool_call" : "function_call");
@@ -183,9 +182,7 @@ class InputWriter {
   }
 
   void write_result(const ToolResultMessage& result) {
-    const auto open = open_calls_.extract(result.tool_call_id);
-    if (!open) return;  // its call was a repeated one
-    const OpenCall& call = open.mapped();
+    const OpenCall& call = open_calls_.at(result.tool_call_id);
     json_.object([&] {
       json_.member("type", call.takes_text ? "custom_tool_call_output" : "function_call_output");
       json_.member("call_id", call.id);
@@ -227,9 +224,8 @@ class InputWriter {
   JsonWriter& json_;
   const Model& model_;
   const TextTools& text_tools_;
-  int replies_ = 0;  // so far, failed ones included
-  int blocks_ = 0;   // of the reply at hand that became messages
-  std::set<std::string> written_calls_;
+  int replies_ = 0;                             // so far, failed ones included
+  int blocks_ = 0;                              // of the reply at hand that became messages
   std::map<std::string, OpenCall> open_calls_;  // of the latest reply, by the conversation's own ids
 };
 

@@ -4,6 +4,7 @@
 
 #include "ai/providers/history.h"
 #include "ai/providers/openai/call.h"
+#include "ai/providers/output_room.h"
 #include "ai/providers/send.h"
 #include "ai/providers/thinking.h"
 #include "ai/strict_schema.h"
@@ -52,7 +53,8 @@ std::string write_body(const Model& model, const ProviderContext& context, const
       body.add("prompt_cache_key", *options.cache_key);
     constexpr uint64_t least_limit = 16;  // the service refuses lower ones
     if (const uint64_t limit = options.max_tokens.value_or(model.max_tokens); limit > 0)
-      body.add("max_output_tokens", std::max(limit, least_limit));
+      body.add("max_output_tokens",
+               std::max(fit_output_limit(limit, model, estimate_prompt_tokens(context)), least_limit));
     if (const auto effort = reasoning_effort(model, requested_level(options)); effort && model.reasoning)
       body.add("reasoning", Json{{"effort", *effort}});
     if (!context.tools.empty() && body.begin("tools"))

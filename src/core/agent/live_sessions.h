@@ -1,0 +1,113 @@
+// The sessions that somebody works on: one table, whoever works there.
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "base/task.h"
+#include "core/agent/worker.h"
+
+namespace corvid {
+
+class LiveSessions;
+
+/// How sessions of the external engine get their worker.
+struct EngineWorkers {
+  std::function<std::shared_ptr<SessionWorker>(LiveSessions&, SessionPlace, SessionChoices)> make;
+  size_t limit = 8;  // how many may be there at the same time
+};
+
+/// Must outlive what it gives out. Any thread may call. Nothing here waits for a worker to begin, but `wake`.
+class LiveSessions {
+ public:
+  using Worker = std::shared_ptr<SessionWorker>;
+
+  LiveSessions(const AgentPaths& paths, AllowedRoots& workspace_roots, EngineWorkers engines);
+  ~LiveSessions();
+
+  const AgentPaths& paths() const { return paths_; }
+  /// Where the agents' tools come from: whoever adds to them does it before the first agent starts.
+  ToolSources& tool_sources() { return tool_sources_; }
+
+  /// For whoever uses a session, by its id or its file. As long as somebody holds the answer, the session is
+  /// in use and isn't closed for being idle. Kind not_found: there is no such session.
+  Result<Worker> open(const std::string& session, const SessionChoices& choices = {});
+  /// The same, with the worker awake and ready for the command.
+  Result<Worker> wake(const std::string& session, const Json& command = {});
+  /// The same as `open`, but null when nobody works there.
+  Worker use(const std::string& session);
+
+  /// Mere looks, which keep no session open.
+  Worker find(const std::string& id) const;
+  std::vector<Worker> all() const;
+  std::vector<std::string> running_ids() const;
+  /// Those in which a question waits for the user.
+  std::vector<std::string> waiting_ids() const;
+  /// Who works on the session, or would with its next command.
+  AgentBackendKind backend_kind(const std::string& session) const;
+
+  /// Someone looks at the session: it isn't idle.
+  void touch(const std::string& id);
+  /// Gives the session to another worker, who begins with the next command. Commands under way get a moment
+  /// to end, and those that come meanwhile wait. Refused while a run is active or messages wait.
+  Result<> change_backend(const std::string& session, AgentBackendKind kind);
+  /// Ends who works there, also while he begins, and calls `then` when nothing writes to the file any more
+  /// and nobody can open the session.
+  void remove(const std::string& id, const std::function<void()>& then = {});
+  /// Closes what nobody has used for so long: no handle, run, waiting message or open question. Returns the
+  /// ids.
+  std::vector<std::string> remove_idle(std::chrono::nanoseconds limit);
+  /// Asks all to end, and returns at once. Nobody begins from then on.
+  void stop_all();
+  /// The same, and returns when nothing writes to a session any more.
+  void close_all();
+
+  /// The events of a session, from before it has a worker until after.
+  std::shared_ptr<SessionEvents> events(const std::string& id);
+
+  /// For a worker that may be about to go to another session: whoever opens this one waits until
+  /// `finding_out` is over.
+  void hold_back(const std::string& id, const std::function<void()>& finding_out);
+  /// The worker has gone there.
+  void move(const std::string& old_id, const std::string& new_id);
+
+ private:
+  struct Entry {
+    Worker worker;         // null while it is being chosen
+    bool changes = false;  // one thread decides who works here, and all others wait
+    int held_back = 0;
+    int users = 0;
+    std::chrono::steady_clock::time_point last_used = std::chrono::steady_clock::now();
+  };
+  using SharedEntry = std::shared_ptr<Entry>;
+  using Lock = std::unique_lock<std::mutex>;
+
+  Result<SessionPlace> locate(const std::string& session) const;
+  SharedEntry look_up(const std::string& id) const;
+  SharedEntry begin_change(Lock& lock, const std::string& id);
+  void end_change(const SharedEntry& entry);
+  void close(Lock& lock, const SharedEntry& entry, const std::function<void()>& then = {});
+  Result<> add(Lock& lock, const SessionPlace& place, const SessionChoices& choices);
+  Result<> make_room(Lock& lock);
+  static bool is_in_use(const Entry& entry);
+  Worker hand_out(const SharedEntry& entry);
+
+  const AgentPaths& paths_;
+  AllowedRoots& workspace_roots_;
+  const EngineWorkers engines_;
+  ToolSources tool_sources_;
+  Guarded<std::map<std::string, std::weak_ptr<SessionEvents>>> events_;
+  mutable std::mutex mutex_;  // of what follows
+  std::condition_variable changed_;
+  std::map<std::string, SharedEntry> entries_;
+  bool stopped_ = false;
+  TaskGroup endings_;
+};
+
+}  // namespace corvid

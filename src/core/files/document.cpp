@@ -1,0 +1,131 @@
+#include "core/files/document.h"
+
+#include <archive.h>
+#include <archive_entry.h>
+#include <expat.h>
+
+#include <memory>
+
+#include "base/text.h"
+#include "os/file.h"
+#include "os/path.h"
+
+namespace corvid {
+namespace {
+
+constexpr uint64_t largest_file = 10 << 20;
+constexpr size_t largest_text = 64 << 20;  // a small archive can hold a flood
+constexpr std::string_view too_large = "DOCX too large for preview (>10MB)";
+
+std::string escape_html(std::string text) {
+  for (const auto& [from, to] : {std::pair{"&", "&amp;"}, {"<", "&lt;"}, {">", "&gt;"}, {"\"", "&quot;"}})
+    text = replace_all(std::move(text), from, to);
+  return text;
+}
+
+std::string text_or(const char* text, std::string_view otherwise) {
+  return text ? text : std::string(otherwise);
+}
+
+Result<std::string> unpack_text(const OpenFile& file) {
+  const std::unique_ptr<archive, decltype(&archive_read_free)> zip(archive_read_new(), archive_read_free);
+  archive_read_support_format_zip_seekable(zip.get());
+  const auto reason = [&] { return text_or(archive_error_string(zip.get()), "damaged archive"); };
+  if (archive_read_open_fd(zip.get(), file.descriptor.get(), 64 << 10) != ARCHIVE_OK)
+    return fail("invalid DOCX: {}", reason());
+  archive_entry* entry = nullptr;
+  int status;
+  do {
+    status = archive_read_next_header(zip.get(), &entry);
+    if (status == ARCHIVE_EOF) return fail("DOCX has no word/document.xml");
+    if (status < ARCHIVE_WARN) return fail("invalid DOCX: {}", reason());
+  } while (text_or(archive_entry_pathname(entry), "") != "word/document.xml");
+  if (archive_entry_is_encrypted(entry)) return fail("DOCX has no word/document.xml");
+
+  std::string text;
+  while (true) {
+    const void* piece = nullptr;
+    size_t size = 0;
+    int64_t offset = 0;
+    status = archive_read_data_block(zip.get(), &piece, &size, &offset);
+    if (status == ARCHIVE_EOF) break;
+    if (status < ARCHIVE_WARN) return fail("{}", reason());
+    if (text.size() + size > largest_text) return fail("{}", too_large);
+    text.append(static_cast<const char*>(piece), size);
+  }
+  if (!is_utf8(text)) return fail("stream did not contain valid UTF-8");
+  return text;
+}
+
+// Makes paragraphs of what the XML tells.
+class Page {
+ public:
+  Result<std::string> convert(std::string_view xml) {
+    const std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> parser(XML_ParserCreate("UTF-8"),
+                                                                              XML_ParserFree);
+    XML_SetUserData(parser.get(), this);
+    XML_SetElementHandler(parser.get(), begin_tag, end_tag);
+    XML_SetCharacterDataHandler(parser.get(), add_text);
+    XML_SetCdataSectionHandler(
+        parser.get(), [](void* page) { static_cast<Page*>(page)->in_cdata_ = true; },
+        [](void* page) { static_cast<Page*>(page)->in_cdata_ = false; });
+    // With it, entities that the document defines itself stay as they are.
+    XML_SetDefaultHandler(parser.get(), [](void*, const char*, int) {});
+    if (XML_Parse(parser.get(), xml.data(), static_cast<int>(xml.size()), 1) != XML_STATUS_OK)
+      return fail("invalid DOCX XML: {}", XML_ErrorString(XML_GetErrorCode(parser.get())));
+    if (in_paragraph_) body_ += "</p>";
+    return std::move(body_);
+  }
+
+ private:
+  static std::string_view local_name(std::string_view name) { return name.substr(name.find(':') + 1); }
+
+  static void begin_tag(void* data, const char* tag, const char** /*attributes*/) {
+    Page& page = *static_cast<Page*>(data);
+    const std::string_view name = local_name(tag);
+    if (name == "p") {
+      page.body_ += page.in_paragraph_ ? "</p><p>" : "<p>";
+      page.in_paragraph_ = true;
+    }
+    if (name == "t") page.in_text_ = true;
+    if (name == "br") page.body_ += "<br>";
+    if (name == "tab") page.body_ += '\t';
+  }
+  static void end_tag(void* data, const char* tag) {
+    Page& page = *static_cast<Page*>(data);
+    const std::string_view name = local_name(tag);
+    if (name == "p") {
+      page.body_ += "</p>";
+      page.in_paragraph_ = false;
+    }
+    if (name == "t") page.in_text_ = false;
+  }
+  static void add_text(void* data, const char* text, int size) {
+    Page& page = *static_cast<Page*>(data);
+    if (page.in_text_ && !page.in_cdata_) page.body_ += escape_html(std::string(text, size));
+  }
+
+  std::string body_;
+  bool in_paragraph_ = false;
+  bool in_text_ = false;
+  bool in_cdata_ = false;
+};
+
+}  // namespace
+
+Result<std::string> render_docx_preview(const std::string& path) {
+  const OpenFile file = TRY(open_file(path));
+  if (file.size > largest_file) return fail("{}", too_large);
+  const std::string xml = TRY(unpack_text(file));
+  const std::string body = TRY(Page().convert(xml));
+  const std::string name = file_name(path);
+  const std::string title = escape_html(is_utf8(name) ? name : "document.docx");
+  return fmt::format(
+      R"(<!doctype html><html><head><meta charset="utf-8"><title>{0}</title><style>)"
+      "body{{font-family:system-ui,sans-serif;max-width:860px;margin:2rem auto;padding:0 1.25rem;"
+      "line-height:1.6;color:#1a1a1a}}p{{margin:0 0 .75rem}}h1{{font-size:1.1rem;color:#555}}"
+      "</style></head><body><h1>{0}</h1>{1}</body></html>",
+      title, body);
+}
+
+}  // namespace corvid

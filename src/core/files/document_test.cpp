@@ -1,0 +1,59 @@
+#include "core/files/document.h"
+
+#include <archive.h>
+#include <archive_entry.h>
+#include <gmock/gmock.h>
+
+#include "os/file.h"
+#include "os/temporary_folder.h"
+
+namespace corvid {
+namespace {
+
+using testing::HasSubstr;
+
+// The page's body, or why there is none.
+std::string preview(const std::string& xml, const char* entry_name = "word/document.xml") {
+  const TemporaryFolder folder;
+  const std::string path = folder / "a\"b.docx";
+  archive* zip = archive_write_new();
+  archive_write_set_format_zip(zip);
+  archive_write_open_filename(zip, path.c_str());
+  archive_entry* entry = archive_entry_new();
+  archive_entry_set_pathname(entry, entry_name);
+  archive_entry_set_size(entry, static_cast<int64_t>(xml.size()));
+  archive_entry_set_filetype(entry, AE_IFREG);
+  archive_write_header(zip, entry);
+  archive_write_data(zip, xml.data(), xml.size());
+  archive_entry_free(entry);
+  archive_write_free(zip);
+  const auto page = render_docx_preview(path);
+  if (!page) return page.error().message;
+  constexpr std::string_view start = "<h1>a&quot;b.docx</h1>", end = "</body></html>";
+  const size_t body = page->find(start) + start.size();
+  return page->substr(body, page->size() - end.size() - body);
+}
+
+TEST(DocumentPreview, ShowsParagraphs) {
+  EXPECT_EQ(
+      preview("<w:d xmlns:w='w'><w:p><w:r><w:t>x</w:t><w:tab/><w:t>R&amp;D &#60;</w:t><w:br/><w:b>no</w:b>"
+              "<w:t>z<![CDATA[no]]></w:t></w:r></w:p><w:p/></w:d>"),
+      "<p>x\tR&amp;D &lt;<br>z</p><p></p>");
+}
+
+TEST(DocumentPreview, IsNoTrap) {
+  EXPECT_EQ(
+      preview(
+          "<!DOCTYPE d [<!ENTITY a 'boom'><!ENTITY f SYSTEM '/etc/passwd'>]><d><p><t>x&a;&f;</t></p></d>"),
+      "<p>x</p>");
+  EXPECT_EQ(preview("<d><t>" + std::string(65 << 20, 'x') + "</t></d>"),
+            "DOCX too large for preview (>10MB)");
+  EXPECT_EQ(preview("<d/>", "xl/workbook.xml"), "DOCX has no word/document.xml");
+  EXPECT_THAT(preview("<d>"), HasSubstr("invalid DOCX XML: "));
+  const TemporaryFolder folder;
+  write_file(folder / "a.docx", "no archive").value();
+  EXPECT_THAT(render_docx_preview(folder / "a.docx").error().message, HasSubstr("invalid DOCX: "));
+}
+
+}  // namespace
+}  // namespace corvid

@@ -1,0 +1,172 @@
+#include "core/git/diff.h"
+
+#include "base/text.h"
+#include "core/git/repository.h"
+#include "core/git/run.h"
+#include "core/git/status.h"
+#include "os/file.h"
+#include "os/path.h"
+
+namespace corvid {
+
+constexpr Field git_file_diff_fields[]{
+    field<&GitFileDiff::supported>("supported"), field<&GitFileDiff::kind>("kind"),
+    field<&GitFileDiff::status>("status"),       field<&GitFileDiff::patch>("patch"),
+    field<&GitFileDiff::additions>("additions"), field<&GitFileDiff::deletions>("deletions"),
+    field<&GitFileDiff::truncated>("truncated"),
+};
+constexpr FieldList GitFileDiff::fields = git_file_diff_fields;
+
+namespace {
+
+constexpr size_t patch_limit = 2 << 20;
+constexpr size_t new_file_limit = 256 << 10;
+
+/// The file and its repository. Only the folder is resolved: a link is a file of its own.
+struct Place {
+  std::string root;
+  std::string file;
+  std::string path;  // from the root on
+};
+
+std::optional<Place> find_place(const GitDiffOptions& options, const CancelToken& cancel) {
+  auto root = find_git_toplevel(options.folder, cancel);
+  if (!root) root = find_git_toplevel(parent_path(options.file), cancel);
+  if (!root) return std::nullopt;
+  Place place{.root = *root, .file = absolute_path_of_name(options.file), .path = {}};
+  const std::string top = absolute_normalized_path(*root);
+  if (place.file != top && path_is_within(place.file, top)) place.path = place.file.substr(top.size() + 1);
+  return place;
+}
+
+std::optional<PorcelainEntry> find_change(const Place& place, const CancelToken& cancel) {
+  const auto output = run_git_capped(
+      place.root,
+      {"status", "--porcelain=v2", "--find-renames", "--untracked-files=normal", "-z", "--", place.path},
+      SIZE_MAX, cancel);
+  const auto records = output ? split_nul_records(*output) : std::vector<std::string>();
+  for (std::span<const std::string> rest = records; !rest.empty();)
+    if (auto entry = parse_porcelain_entry(rest)) return entry;
+  return std::nullopt;
+}
+
+void count_diff_lines(GitFileDiff& diff) {
+  for (const std::string_view line : split(*diff.patch, '\n')) {
+    if (line.starts_with("+++") || line.starts_with("---")) continue;
+    diff.additions += line.starts_with('+');
+    diff.deletions += line.starts_with('-');
+  }
+}
+
+GitFileDiff show_patch(std::string status, std::string patch, bool truncated = false) {
+  GitFileDiff diff{.supported = true,
+                   .kind = "text",
+                   .status = std::move(status),
+                   .patch = std::move(patch),
+                   .truncated = truncated};
+  count_diff_lines(diff);
+  return diff;
+}
+
+GitFileDiff diff_new_file(const Place& place, const std::string& status) {
+  const auto say = [&](const char* kind) { return GitFileDiff{.kind = kind, .status = status}; };
+  const auto info = link_info(place.file);
+  if (info && info->kind == FileKind::link) {
+    const auto target = read_link(place.file);
+    return target ? show_patch(status, synthesize_new_file_diff(place.path, to_utf8(*target), "120000"))
+                  : say("unsupported");
+  }
+  const auto text = read_file(place.file, new_file_limit);
+  if (!text) return say(text.error().kind == ErrorKind::too_large ? "too_large" : "unsupported");
+  if (text->empty()) return say("no_changes");
+  if (!is_utf8(*text) || text->contains('\0')) return say("binary");
+  return show_patch(status, synthesize_new_file_diff(place.path, *text));
+}
+
+Result<CappedGitOutput> compare(const Place& place, const GitDiffOptions& options, bool in_conflict,
+                                const std::vector<std::string>& paths, const CancelToken& cancel) {
+  std::vector<std::string> arguments{
+      "diff", "--no-color", "--no-ext-diff", "--no-textconv",
+      fmt::format("--unified={}", std::min(options.context, max_diff_context))};
+  if (options.whitespace == Whitespace::ignored) arguments.emplace_back("--ignore-all-space");
+  const auto run = [&](const std::vector<std::string>& versions) {
+    std::vector<std::string> all = arguments;
+    all.insert(all.end(), versions.begin(), versions.end());
+    all.emplace_back("--");
+    all.insert(all.end(), paths.begin(), paths.end());
+    return run_git_capped(place.root, all, patch_limit, cancel);
+  };
+  // Both sides of a conflict are in the index: neither it nor the file can be compared with that.
+  if (!in_conflict && options.scope == "staged") return run({"--cached"});
+  if (!in_conflict && options.scope == "unstaged") return run({});
+  auto output = run({"HEAD"});
+  if (output || ask_git(place.root, {"rev-parse", "--verify", "--quiet", "HEAD"}, cancel)) return output;
+  // Before the first commit everything is new.
+  const auto empty_tree = ask_git(place.root, {"hash-object", "-t", "tree", "--stdin"}, cancel);
+  return empty_tree ? run({*empty_tree}) : std::move(output);
+}
+
+GitFileDiff diff_known_file(const Place& place, const PorcelainEntry& change, std::string status,
+                            const GitDiffOptions& options, const CancelToken& cancel) {
+  auto original = options.original_path;
+  if (!original || original == place.path || !is_path_in_repository(*original))
+    original = change.original_path;
+  std::vector<std::string> paths{place.path};
+  if (original && original != place.path) {
+    paths.insert(paths.begin(), *original);
+    if (status == "added") status = "renamed";
+  }
+  auto output = compare(place, options, status == "conflict", paths, cancel);
+  const auto say = [&](const char* kind) { return GitFileDiff{.kind = kind, .status = status}; };
+  if (!output) return say("unsupported");
+  if (output->text.contains("\n@@ ")) return show_patch(status, std::move(output->text), output->truncated);
+  const bool is_binary = output->text.contains("Binary files") || output->text.contains("GIT binary patch");
+  return say(is_binary ? "binary" : "no_changes");
+}
+
+/// As git writes names that would break its lines.
+std::string quote_if_needed(std::string path) {
+  const bool is_plain =
+      std::ranges::none_of(path, [](char c) { return c == '"' || c == '\\' || (c >= 0 && c < ' '); });
+  if (is_plain) return path;
+  std::string quoted;
+  append_json_string(quoted, path);
+  return quoted;
+}
+
+}  // namespace
+
+bool is_path_in_repository(std::string_view path) {
+  const auto names = split(path, '/');
+  return !path.empty() && !path.starts_with('/') && !path.contains('\0') && !std::ranges::count(names, "..");
+}
+
+std::string synthesize_new_file_diff(std::string_view path, std::string_view text, std::string_view mode) {
+  const bool ends_line = text.ends_with('\n');
+  if (ends_line) text.remove_suffix(1);
+  const auto lines = split(text, '\n');
+  const std::string old_name = quote_if_needed(fmt::format("a/{}", path));
+  const std::string new_name = quote_if_needed(fmt::format("b/{}", path));
+  std::string patch =
+      fmt::format("diff --git {} {}\nnew file mode {}\n--- /dev/null\n+++ {}\n@@ -0,0 +1,{} @@", old_name,
+                  new_name, mode, new_name, lines.size());
+  for (const std::string_view line : lines) patch.append("\n+").append(line);
+  if (!ends_line) patch += "\n\\ No newline at end of file";
+  return patch;
+}
+
+GitFileDiff git_file_diff(const GitDiffOptions& options, const CancelToken& cancel) {
+  const auto place = find_place(options, cancel);
+  if (!place) return {.kind = "unsupported"};
+  const auto info = link_info(place->file);
+  if (info && info->kind == FileKind::folder) return {.kind = "directory"};
+  if (place->path.empty()) return {.kind = "unsupported"};
+  const auto change = find_change(*place, cancel);
+  if (!change) return {.kind = info ? "no_changes" : "unsupported"};
+  const std::string status(classify_git_status(change->index, change->worktree).status);
+  if (status != "untracked") return diff_known_file(*place, *change, status, options, cancel);
+  if (options.scope == "staged") return {.kind = "no_changes", .status = status};
+  return diff_new_file(*place, status);
+}
+
+}  // namespace corvid

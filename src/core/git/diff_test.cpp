@@ -1,0 +1,107 @@
+#include "core/git/diff.h"
+
+#include "base/text.h"
+#include "core/git/blob.h"
+#include "core/git/git_fixture.h"
+
+namespace corvid {
+namespace {
+
+struct GitDiffTest : GitTest {
+  GitFileDiff diff(const std::string& name, GitDiffOptions options = {}) const {
+    options.folder = root;
+    options.file = root + '/' + name;
+    return git_file_diff(options, CancelToken::none());
+  }
+  /// "deleted: text +0 -1"
+  std::string show(const std::string& name, const GitDiffOptions& options = {}) const {
+    const GitFileDiff found = diff(name, options);
+    std::string text = found.status.value_or("?") + ": " + found.kind;
+    if (found.supported) text += fmt::format(" +{} -{}", found.additions, found.deletions);
+    return text;
+  }
+  std::string blob(const std::string& path, std::string_view revision) const {
+    return read_git_blob(root, path, revision, CancelToken::none()).value_or("(none)");
+  }
+};
+
+TEST_F(GitDiffTest, ShowsChangesOrSaysWhyNot) {
+  for (const char* name : {"changed", "gone/file", "old", "same", "staged"}) write(name, "one\ntwo\nthree\n");
+  write("picture", std::string("\0\1", 2));
+  ASSERT_EQ(::symlink("one", (root + "/link").c_str()), 0);
+  commit();
+  write("changed", "one\n  two\n");
+  write("picture", std::string("\0\2", 2));
+  write("staged", "");
+  git({"add", "staged"});
+  git({"mv", "old", "renamed"});
+  write("renamed", "one\ntwo\nthree\nfour\n");
+  ASSERT_TRUE(remove_tree(root + "/gone"));
+  ASSERT_TRUE(remove_file(root + "/link"));
+  ASSERT_EQ(::symlink("changed", (root + "/link").c_str()), 0);
+  write("large", std::string(300'000, 'x'));
+  write("[new]", "one\ntwo");
+  write("empty", "");
+  ASSERT_EQ(::symlink("/etc/passwd", (root + "/new link").c_str()), 0);
+
+  EXPECT_EQ(show("changed"), "modified: text +1 -2");
+  EXPECT_EQ(show("changed", {.whitespace = Whitespace::ignored}), "modified: text +0 -1");
+  EXPECT_EQ(show("changed", {.scope = "staged"}), "modified: no_changes");
+  EXPECT_EQ(show("staged", {.scope = "staged"}), "modified: text +0 -3");
+  EXPECT_EQ(show("staged", {.scope = "unstaged"}), "modified: no_changes");
+  EXPECT_EQ(show("renamed", {.original_path = "old"}), "renamed: text +1 -0");
+  EXPECT_EQ(show("gone/file"), "deleted: text +0 -3");
+  EXPECT_EQ(show("link"), "modified: text +1 -1") << "not what it leads to";
+  EXPECT_EQ(show("picture"), "modified: binary");
+  EXPECT_EQ(show("large"), "untracked: too_large");
+  EXPECT_EQ(show("empty"), "untracked: no_changes");
+  EXPECT_EQ(show("same"), "?: no_changes");
+  EXPECT_EQ(show(""), "?: directory");
+  EXPECT_EQ(show("nowhere"), "?: unsupported");
+  EXPECT_EQ(show("../other"), "?: unsupported");
+  EXPECT_EQ(diff("[new]").patch,
+            "diff --git a/[new] b/[new]\nnew file mode 100644\n--- /dev/null\n+++ b/[new]\n@@ -0,0 +1,2 @@\n"
+            "+one\n+two\n\\ No newline at end of file");
+  EXPECT_TRUE(diff("new link").patch.value_or("").contains("mode 120000")) << "its target is outside";
+  EXPECT_TRUE(diff("new link").patch.value_or("").contains("\n+/etc/passwd\n"));
+}
+
+TEST_F(GitDiffTest, ShowsWhatIsThereBeforeTheFirstCommitAndInAConflict) {
+  write("file", "one\n");
+  git({"add", "file"});
+  EXPECT_EQ(show("file"), "added: text +1 -0");
+  commit();
+  git({"checkout", "-q", "-b", "side"});
+  write("file", "side\n");
+  commit();
+  git({"checkout", "-q", "main"});
+  write("file", "main\n");
+  commit();
+  EXPECT_FALSE(run_git(root, {"merge", "side"}, CancelToken::none()));
+  for (const char* scope : {"all", "unstaged", "staged"})
+    EXPECT_EQ(show("file", {.scope = scope}), "conflict: text +4 -0") << scope;
+}
+
+TEST_F(GitDiffTest, ReadsEveryVersionOfAFile) {
+  const std::string bytes("\xff\0old", 5);
+  write("a/b", bytes);
+  commit();
+  write("a/b", "staged");
+  git({"add", "-A"});
+  write("a/b", "now");
+  ASSERT_EQ(::symlink("a/b", (root + "/link").c_str()), 0);
+  ASSERT_EQ(::symlink("a", (root + "/folder").c_str()), 0);
+  EXPECT_EQ(blob("a/b", "head"), bytes);
+  EXPECT_EQ(blob("./a/b", "index"), "staged");
+  EXPECT_EQ(blob("a/b", "worktree"), "now");
+  EXPECT_EQ(blob("a/b", trim(git({"rev-parse", "HEAD"}))), bytes);
+  EXPECT_EQ(blob("folder/b", "worktree"), "now");
+  const std::pair<const char*, const char*> refused[] = {
+      {"a", "head"},        {"a", "worktree"},     {"link", "worktree"},   {"../x", "worktree"},
+      {"/a/b", "worktree"}, {"a/../../x", "head"}, {"", "head"},           {"a/b", "^HEAD"},
+      {"a/b", "--help"},    {"a/b", "HEAD@{0}"},   {"missing", "worktree"}};
+  for (const auto& [path, revision] : refused) EXPECT_EQ(blob(path, revision), "(none)") << path << revision;
+}
+
+}  // namespace
+}  // namespace corvid

@@ -1,0 +1,216 @@
+#include "core/git/history.h"
+
+#include "base/parallel.h"
+#include "base/text.h"
+#include "core/git/repository.h"
+#include "core/git/run.h"
+
+namespace corvid {
+
+constexpr Field history_commit_fields[]{
+    field<&GitHistoryCommit::sha>("sha"),
+    field<&GitHistoryCommit::short_sha>("shortSha"),
+    field<&GitHistoryCommit::parents>("parents"),
+    field<&GitHistoryCommit::author>("author"),
+    field<&GitHistoryCommit::author_email>("authorEmail"),
+    field<&GitHistoryCommit::date>("date"),
+    field<&GitHistoryCommit::subject>("subject"),
+    field<&GitHistoryCommit::refs>("refs"),
+};
+constexpr FieldList GitHistoryCommit::fields = history_commit_fields;
+constexpr Field commit_file_fields[]{
+    field<&GitCommitFile::path>("path"),
+    field<&GitCommitFile::old_path>("oldPath", Presence::or_null),
+    field<&GitCommitFile::status>("status"),
+    field<&GitCommitFile::additions>("additions"),
+    field<&GitCommitFile::deletions>("deletions"),
+    field<&GitCommitFile::binary>("binary"),
+};
+constexpr FieldList GitCommitFile::fields = commit_file_fields;
+constexpr Field commit_details_fields[]{
+    field<&GitCommitDetails::commit, &GitHistoryCommit::sha>("sha"),
+    field<&GitCommitDetails::commit, &GitHistoryCommit::short_sha>("shortSha"),
+    field<&GitCommitDetails::commit, &GitHistoryCommit::parents>("parents"),
+    field<&GitCommitDetails::commit, &GitHistoryCommit::author>("author"),
+    field<&GitCommitDetails::commit, &GitHistoryCommit::author_email>("authorEmail"),
+    field<&GitCommitDetails::commit, &GitHistoryCommit::date>("date"),
+    field<&GitCommitDetails::commit, &GitHistoryCommit::subject>("subject"),
+    field<&GitCommitDetails::commit, &GitHistoryCommit::refs>("refs"),
+    field<&GitCommitDetails::body>("body"),
+    field<&GitCommitDetails::additions>("additions"),
+    field<&GitCommitDetails::deletions>("deletions"),
+    field<&GitCommitDetails::files>("files"),
+};
+constexpr FieldList GitCommitDetails::fields = commit_details_fields;
+
+namespace {
+
+/// In the order of GitHistoryCommit, with a NUL between them.
+std::string commit_format(std::string_view more) {
+  return fmt::format("--pretty=format:%H%x00%h%x00%P%x00%an%x00%ae%x00%aI%x00%s%x00%D{}", more);
+}
+constexpr size_t commit_parts = 8;
+
+/// At most `count` pieces; the last one keeps further NULs.
+std::vector<std::string_view> split_parts(std::string_view record, size_t count) {
+  std::vector<std::string_view> parts;
+  while (parts.size() + 1 < count && record.contains('\0')) {
+    parts.push_back(record.substr(0, record.find('\0')));
+    record.remove_prefix(parts.back().size() + 1);
+  }
+  parts.push_back(record);
+  return parts;
+}
+
+std::vector<std::string> split_list(std::string_view text, char separator) {
+  std::vector<std::string> items;
+  for (const std::string_view piece : split(text, separator))
+    if (!trim(piece).empty()) items.emplace_back(trim(piece));
+  return items;
+}
+
+GitHistoryCommit make_commit(const std::vector<std::string_view>& parts) {
+  return {.sha = std::string(parts[0]),
+          .short_sha = std::string(parts[1]),
+          .parents = split_list(parts[2], ' '),
+          .author = std::string(parts[3]),
+          .author_email = std::string(parts[4]),
+          .date = std::string(parts[5]),
+          .subject = std::string(parts[6]),
+          .refs = split_list(parts[7], ',')};
+}
+
+std::optional<GitHistoryCommit> parse_history_record(std::string_view record) {
+  const auto parts = split_parts(record, commit_parts);
+  return parts.size() == commit_parts ? std::optional(make_commit(parts)) : std::nullopt;
+}
+
+/// As git takes nothing else for: the bytes of a picture have an id, too.
+std::optional<std::string> commit_name(std::string_view id) {
+  const bool is_id = id.size() >= 4 && id.size() <= 64 && std::ranges::all_of(id, [](char c) {
+                       return std::isxdigit(static_cast<unsigned char>(c));
+                     });
+  return is_id ? std::optional(fmt::format("{}^{{commit}}", id)) : std::nullopt;
+}
+
+/// Merges are compared with their first parent: otherwise git tells only what both sides had differently.
+std::vector<std::string> show(const std::string& commit, std::vector<std::string> options) {
+  options.insert(options.begin(), {"show", "--format=", "--diff-merges=first-parent", "--find-renames"});
+  options.push_back(commit);
+  return options;
+}
+
+std::string_view status_word(std::string_view letter) {
+  constexpr std::pair<char, std::string_view> words[] = {
+      {'A', "added"}, {'C', "copied"}, {'D', "deleted"}, {'R', "renamed"}};
+  const auto word = std::ranges::find(words, letter[0], [](const auto& row) { return row.first; });
+  return word == std::end(words) ? "modified" : word->second;
+}
+
+/// Records of --name-status: "M", "path", and "R100", "old path", "path".
+std::vector<GitCommitFile> parse_files(const std::vector<std::string>& tokens) {
+  std::vector<GitCommitFile> files;
+  for (size_t i = 0; i + 1 < tokens.size(); i += 2) {
+    const std::string& letter = tokens[i];
+    const bool has_two = (letter[0] == 'R' || letter[0] == 'C') && i + 2 < tokens.size();
+    GitCommitFile& file = files.emplace_back();
+    file.status = status_word(letter);
+    if (has_two) file.old_path = tokens[++i];
+    file.path = tokens[i + 1];
+  }
+  return files;
+}
+
+struct LineCounts {
+  uint64_t additions;
+  uint64_t deletions;
+  bool binary;
+};
+
+/// Records of --numstat: "1\t2\tpath", and "1\t2\t", "old path", "path".
+std::unordered_map<std::string, LineCounts> parse_counts(const std::vector<std::string>& tokens) {
+  std::unordered_map<std::string, LineCounts> counts;
+  for (size_t i = 0; i < tokens.size(); i++) {
+    const auto columns = split(tokens[i], '\t');
+    if (columns.size() < 3) continue;
+    const LineCounts lines{.additions = parse_unsigned(columns[0]).value_or(0),
+                           .deletions = parse_unsigned(columns[1]).value_or(0),
+                           .binary = columns[0] == "-" || columns[1] == "-"};
+    std::string path = tokens[i].substr(columns[0].size() + columns[1].size() + 2);
+    if (path.empty() && i + 2 < tokens.size()) path = tokens[i += 2];
+    counts.insert_or_assign(std::move(path), lines);
+  }
+  return counts;
+}
+
+}  // namespace
+
+std::vector<GitHistoryCommit> git_commit_history(const std::string& folder, uint64_t limit, uint64_t skip,
+                                                 const CancelToken& cancel) {
+  std::vector<GitHistoryCommit> commits;
+  const auto root = find_git_toplevel(folder, cancel);
+  if (!root) return commits;
+  const auto output = run_git(
+      *root,
+      {"log", "--no-color", commit_format("%x1e"), "-n", std::to_string(std::clamp<uint64_t>(limit, 1, 200)),
+       "--skip", std::to_string(skip), "HEAD", "--"},
+      cancel);
+  if (!output) return commits;
+  for (std::string_view record : split(*output, '\x1e')) {
+    record.remove_prefix(std::min(record.find_first_not_of("\r\n"), record.size()));
+    if (auto commit = parse_history_record(record)) commits.push_back(*std::move(commit));
+  }
+  return commits;
+}
+
+std::optional<GitCommitDetails> git_commit_details(const std::string& folder, const std::string& id,
+                                                   const CancelToken& cancel) {
+  const auto commit = commit_name(id);
+  const auto root = commit ? find_git_toplevel(folder, cancel) : std::nullopt;
+  if (!root) return std::nullopt;
+  const std::vector<std::string> questions[] = {
+      {"show", "-s", "--no-color", commit_format("%x00%B"), *commit},
+      show(*commit, {"--name-status", "-z"}),
+      show(*commit, {"--numstat", "-z"}),
+  };
+  std::array<std::string, 3> answers;
+  for_each_in_parallel(answers.size(), [&](size_t i) {
+    if (auto output = run_git(*root, questions[i], cancel)) answers[i] = *std::move(output);
+  });
+
+  const auto parts = split_parts(answers[0], commit_parts + 1);
+  if (parts.size() <= commit_parts) return std::nullopt;
+  GitCommitDetails details{.commit = make_commit(parts),
+                           .body = std::string(trim_end(parts[commit_parts])),
+                           .files = parse_files(split_nul_records({answers[1]}))};
+  const auto counts = parse_counts(split_nul_records({answers[2]}));
+  for (GitCommitFile& file : details.files) {
+    const auto found = counts.find(file.path);
+    if (found == counts.end()) continue;
+    file.additions = found->second.additions;
+    file.deletions = found->second.deletions;
+    file.binary = found->second.binary;
+    details.additions += file.additions;
+    details.deletions += file.deletions;
+  }
+  return details;
+}
+
+std::optional<std::string> git_commit_diff(const GitCommitDiffOptions& options, const CancelToken& cancel) {
+  const auto commit = commit_name(options.id);
+  const auto root = commit && is_path_in_repository(options.path) ? find_git_toplevel(options.folder, cancel)
+                                                                  : std::nullopt;
+  if (!root) return std::nullopt;
+  std::vector<std::string> arguments{
+      "--no-color", "--patch", "--no-ext-diff", "--no-textconv",
+      fmt::format("--unified={}", std::min(options.context, max_diff_context))};
+  if (options.whitespace == Whitespace::ignored) arguments.emplace_back("--ignore-all-space");
+  arguments = show(*commit, std::move(arguments));
+  arguments.insert(arguments.end(), {"--", options.path});
+  if (options.original_path && is_path_in_repository(*options.original_path))
+    arguments.push_back(*options.original_path);
+  auto patch = run_git(*root, arguments, cancel);
+  return patch && !trim(*patch).empty() ? std::optional(*std::move(patch)) : std::nullopt;
+}
+
+}  // namespace corvid

@@ -1,0 +1,122 @@
+#include "core/git/run.h"
+
+#include "base/text.h"
+#include "os/process.h"
+
+namespace corvid {
+namespace {
+
+using namespace std::chrono_literals;
+
+// They would make git act on another repository than the folder's.
+constexpr const char* misleading_variables[] = {
+    "GIT_ALTERNATE_OBJECT_DIRECTORIES",
+    "GIT_COMMON_DIR",
+    "GIT_CONFIG",
+    "GIT_DIR",
+    "GIT_GRAFT_FILE",
+    "GIT_INDEX_FILE",
+    "GIT_NAMESPACE",
+    "GIT_NO_REPLACE_OBJECTS",
+    "GIT_OBJECT_DIRECTORY",
+    "GIT_PREFIX",
+    "GIT_REPLACE_REF_BASE",
+    "GIT_SHALLOW_FILE",
+    "GIT_WORK_TREE",
+};
+
+// Whatever a person has set for reading git's output themselves.
+constexpr const char* usual_settings[] = {
+    "log.showSignature=false",
+    "log.showRoot=true",
+    "diff.noprefix=false",
+    "diff.mnemonicPrefix=false",
+    // Any program can be named here.
+    "core.fsmonitor=false",
+};
+// Looking writes nothing, and so nobody's hooks run.
+constexpr const char* settings_for_looking[] = {"core.hooksPath=/dev/null", "diff.autoRefreshIndex=false"};
+
+Result<ProcessOutput> run(const std::string& folder, std::vector<std::string> settings,
+                          Environment environment, const std::vector<std::string>& arguments,
+                          const ProcessLimits& limits, const CancelToken& cancel) {
+  settings.insert(settings.end(), std::begin(usual_settings), std::end(usual_settings));
+  ProcessCommand command{
+      .program = "git", .arguments = {"-C", folder}, .environment = std::move(environment)};
+  for (std::string& setting : settings) {
+    command.arguments.emplace_back("-c");
+    command.arguments.push_back(std::move(setting));
+  }
+  command.arguments.insert(command.arguments.end(), arguments.begin(), arguments.end());
+  auto result = TRY(run_process(command, limits, cancel));
+  if (result.exit_code == 0 || result.truncated) return result;
+  const std::string errors = to_utf8(result.errors);
+  const std::string_view reason = trim(errors);
+  return fail("{}", reason.empty() ? "git command failed" : reason);
+}
+
+Result<ProcessOutput> look(const std::string& folder, const std::vector<std::string>& arguments, size_t limit,
+                           const CancelToken& cancel) {
+  Environment environment = git_environment();
+  // What a repository lacks would be fetched with any program that it names for that.
+  environment["GIT_NO_LAZY_FETCH"] = "1";
+  return run(folder, {std::begin(settings_for_looking), std::end(settings_for_looking)},
+             std::move(environment), arguments, {.timeout = 12s, .output = limit}, cancel);
+}
+
+}  // namespace
+
+Environment git_environment() {
+  Environment environment = scrub_child_env(current_environment());
+  for (const char* name : misleading_variables) environment.erase(name);
+  environment["LC_ALL"] = "C";
+  // A status that is killed while it refreshes the index would leave the index locked.
+  environment["GIT_OPTIONAL_LOCKS"] = "0";
+  // A file called "[id].tsx" is no pattern.
+  environment["GIT_LITERAL_PATHSPECS"] = "1";
+  return environment;
+}
+
+Result<std::string> run_git(const std::string& folder, const std::vector<std::string>& arguments,
+                            const CancelToken& cancel) {
+  return TRY(run_git_capped(folder, arguments, SIZE_MAX, cancel)).text;
+}
+
+Result<CappedGitOutput> run_git_capped(const std::string& folder, const std::vector<std::string>& arguments,
+                                       size_t limit, const CancelToken& cancel) {
+  auto result = TRY(look(folder, arguments, limit, cancel));
+  const bool is_text = is_utf8(result.output);
+  return CappedGitOutput{is_text ? std::move(result.output) : to_utf8(result.output), result.truncated};
+}
+
+Result<std::string> run_git_for_bytes(const std::string& folder, const std::vector<std::string>& arguments,
+                                      size_t limit, const CancelToken& cancel) {
+  auto result = TRY(look(folder, arguments, limit, cancel));
+  if (result.truncated) return fail(ErrorKind::too_large, "more than {} bytes", limit);
+  return std::move(result.output);
+}
+
+Result<> change_with_git(const std::string& folder, const std::vector<std::string>& arguments,
+                         const CancelToken& cancel) {
+  TRY(run(folder, {}, git_environment(), arguments, {.timeout = 120s, .grace = 5s}, cancel));
+  return {};
+}
+
+std::vector<std::string> split_nul_records(const CappedGitOutput& output) {
+  std::string_view text = output.text;
+  // Nothing, when there is no separator at all.
+  if (output.truncated) text = text.substr(0, text.rfind('\0') + 1);
+  std::vector<std::string> records;
+  for (const std::string_view record : split(text, '\0'))
+    if (!record.empty()) records.emplace_back(record);
+  return records;
+}
+
+std::optional<std::string> ask_git(const std::string& folder, const std::vector<std::string>& arguments,
+                                   const CancelToken& cancel) {
+  const auto output = run_git(folder, arguments, cancel);
+  const std::string_view text = output ? trim(*output) : std::string_view();
+  return text.empty() ? std::nullopt : std::optional(std::string(text));
+}
+
+}  // namespace corvid

@@ -1,0 +1,43 @@
+// Runs git, the same way for everyone: what it prints is for a program to read, nobody can be asked, and
+// neither the repository's settings nor the user's make it run other programs.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/cancel.h"
+#include "base/result.h"
+#include "os/environment.h"
+
+namespace corvid {
+
+/// Ours without secrets, and without what would lead git to another repository. For clones, too.
+Environment git_environment();
+
+/// What git prints, as text. It gets 12 seconds and no input. When git fails, the error is what it says.
+Result<std::string> run_git(const std::string& folder, const std::vector<std::string>& arguments,
+                            const CancelToken& cancel);
+
+struct CappedGitOutput {
+  std::string text;
+  bool truncated = false;
+};
+/// The same for what may grow large: git is ended when it has printed `limit` bytes.
+Result<CappedGitOutput> run_git_capped(const std::string& folder, const std::vector<std::string>& arguments,
+                                       size_t limit, const CancelToken& cancel);
+/// The bytes themselves; fails when there are more than `limit`.
+Result<std::string> run_git_for_bytes(const std::string& folder, const std::vector<std::string>& arguments,
+                                      size_t limit, const CancelToken& cancel);
+/// For what changes a repository: it gets two minutes, and a gentle end, so that git takes away what is half
+/// made.
+Result<> change_with_git(const std::string& folder, const std::vector<std::string>& arguments,
+                         const CancelToken& cancel);
+/// The records of what git prints with -z, without one that was cut off.
+std::vector<std::string> split_nul_records(const CappedGitOutput& output);
+
+/// Trimmed; nothing when git fails or says nothing.
+std::optional<std::string> ask_git(const std::string& folder, const std::vector<std::string>& arguments,
+                                   const CancelToken& cancel);
+
+}  // namespace corvid

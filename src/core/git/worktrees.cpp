@@ -1,0 +1,81 @@
+#include "core/git/worktrees.h"
+
+#include "base/text.h"
+#include "core/git/run.h"
+#include "os/file.h"
+#include "os/path.h"
+
+namespace corvid {
+
+constexpr Field worktree_info_fields[]{
+    field<&WorktreeInfo::path>("path"),
+    field<&WorktreeInfo::branch>("branch", Presence::or_null),
+    field<&WorktreeInfo::head>("head", Presence::or_null),
+    field<&WorktreeInfo::is_main>("isMain"),
+    field<&WorktreeInfo::bare>("bare"),
+};
+constexpr FieldList WorktreeInfo::fields = worktree_info_fields;
+
+namespace {
+
+/// A folder name for a branch: every character but ASCII letters, digits and "_-." becomes "-".
+std::string sanitize_worktree_name(std::string_view branch) {
+  std::string name;
+  for (const char c : branch) {
+    const auto byte = static_cast<unsigned char>(c);
+    if ((byte & 0xc0) == 0x80) continue;  // the rest of a character that has its "-" already
+    name += std::isalnum(byte) || c == '_' || c == '-' || c == '.' ? c : '-';
+  }
+  return name;
+}
+
+}  // namespace
+
+std::vector<WorktreeInfo> list_git_worktrees(const std::string& folder, const CancelToken& cancel) {
+  std::vector<WorktreeInfo> worktrees;
+  const auto output = run_git(folder, {"worktree", "list", "--porcelain", "-z"}, cancel);
+  if (!output) return worktrees;
+  for (std::string_view line : split(*output, '\0')) {
+    if (skip_prefix(line, "worktree "))
+      worktrees.push_back({.path = std::string(line), .is_main = worktrees.empty()});
+    else if (worktrees.empty())
+      continue;
+    else if (skip_prefix(line, "HEAD "))
+      worktrees.back().head = line;
+    else if (skip_prefix(line, "branch "))
+      worktrees.back().branch = (skip_prefix(line, "refs/heads/"), line);
+    else if (line == "bare")
+      worktrees.back().bare = true;
+    else if (line == "locked initializing")
+      worktrees.back().half_made = true;
+  }
+  return worktrees;
+}
+
+std::string worktree_path(const std::string& top, std::string_view branch) {
+  return join_path(top + "-worktrees", sanitize_worktree_name(branch));
+}
+
+bool is_branch_name(const std::string& folder, const std::string& name, const CancelToken& cancel) {
+  return !name.starts_with('-') && run_git(folder, {"check-ref-format", "refs/heads/" + name}, cancel);
+}
+
+Result<> add_git_worktree(const std::string& folder, const std::string& path, const std::string& branch,
+                          const CancelToken& cancel) {
+  const bool exists =
+      run_git(folder, {"rev-parse", "--verify", "--quiet", "refs/heads/" + branch}, cancel).has_value();
+  std::vector<std::string> arguments{"worktree", "add", path, branch};
+  if (!exists) arguments.insert(arguments.end() - 1, "-b");
+  return change_with_git(folder, arguments, cancel);
+}
+
+Result<> remove_git_worktree(const std::string& folder, const WorktreeInfo& worktree, Loss loss,
+                             const CancelToken& cancel) {
+  std::vector<std::string> arguments{"worktree", "remove"};
+  // Once for changes, and again for the lock of a creation that will never end.
+  if (loss == Loss::accepted) arguments.insert(arguments.end(), worktree.half_made ? 2 : 1, "--force");
+  arguments.push_back(worktree.path);
+  return change_with_git(folder, arguments, cancel);
+}
+
+}  // namespace corvid

@@ -1,0 +1,237 @@
+#include "core/mcp/client.h"
+
+#include <set>
+
+#include "base/text.h"
+#include "base/version.h"
+#include "core/json_child.h"
+#include "http/client.h"
+#include "http/sse_parser.h"
+#include "http/url.h"
+#include "http/wire.h"
+
+namespace corvid {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr size_t longest_message = 16 << 20;
+constexpr int most_pages = 100;
+constexpr int most_redirects = 10;
+
+/// What a server asks of us; nothing when it only tells something. We are no more than there.
+std::optional<Json> answer_to(const Json& message) {
+  const Json* id = find_member(message, "id");
+  const auto method = string_member(message, "method");
+  if (!id || !method) return std::nullopt;
+  if (method == "ping") return JsonObject{{"jsonrpc", "2.0"}, {"id", *id}, {"result", JsonObject()}};
+  return JsonObject{{"jsonrpc", "2.0"},
+                    {"id", *id},
+                    {"error", {{"code", -32601}, {"message", fmt::format("Method not found: {}", *method)}}}};
+}
+
+bool answers(const Json& message, const Json& question) {
+  const Json* id = find_member(message, "id");
+  return id && *id == question.at("id") && !find_member(message, "method");
+}
+
+Result<Json> result_of(const std::optional<Json>& answer) {
+  if (!answer) return nullptr;
+  if (const Json* error = find_member(*answer, "error"))
+    return fail(ErrorKind::not_supported, "{}", write_json(*error));
+  return member_or_null(*answer, "result");
+}
+
+// A program that speaks on its standard streams.
+class ProgramClient final : public McpClient {
+ public:
+  explicit ProgramClient(const McpManners& manners) : McpClient(manners) {}
+
+  Result<> start(const ProcessCommand& command) {
+    child_ =
+        TRY(JsonChild::start(command, {.on_message = [this](const Json& message, size_t) { hear(message); },
+                                       .gone = {std::string(manners_.ended)},
+                                       .longest_line = longest_message}));
+    started_ = child_.get();
+    started_.notify_all();
+    return {};
+  }
+
+ private:
+  void hear(const Json& message) {
+    const auto answer = answer_to(message);
+    if (!answer) return;
+    started_.wait(nullptr);
+    (void)started_.load()->send(*answer);
+  }
+
+  Result<std::optional<Json>> ask(const Json& question, Time deadline, const CancelToken& cancel) override {
+    auto answer = child_->request(question, deadline - Clock::now(), cancel);
+    if (!answer && answer.error().kind == ErrorKind::timed_out)
+      return fail(ErrorKind::timed_out, "{}", manners_.timed_out);
+    return TRY(std::move(answer));
+  }
+  Result<> tell(const Json& message, Time /*deadline*/, const CancelToken& /*cancel*/) override {
+    return child_->send(message);
+  }
+
+  std::atomic<JsonChild*> started_ = nullptr;  // a server may speak before we know that it has started
+  std::unique_ptr<JsonChild> child_;
+};
+
+class HttpClient final : public McpClient {
+ public:
+  HttpClient(const McpEndpoint& endpoint, const McpManners& manners)
+      : McpClient(manners), endpoint_(endpoint), url_(endpoint.url) {}
+
+ private:
+  Result<std::optional<Json>> ask(const Json& question, Time deadline, const CancelToken& cancel) override {
+    auto response = TRY(post(question, deadline, cancel));
+    if (question.at("method") == "initialize") session_ = response.headers().get("mcp-session-id");
+    const bool streams =
+        to_lower_ascii(response.headers().get("content-type")).starts_with("text/event-stream");
+    if (streams) return read_stream(std::move(response), question, deadline, cancel);
+    const std::string body = to_utf8(TRY(response.read_all(longest_message)));
+    if (auto document = parse_json(body)) return *std::move(document);
+    http::SseParser events;
+    events.add(body);
+    events.finish();
+    return find_answer(events, question, deadline, cancel);
+  }
+
+  Result<> tell(const Json& message, Time deadline, const CancelToken& cancel) override {
+    TRY(post(message, deadline, cancel));
+    return {};
+  }
+
+  // The answer counts as soon as it is there. Some servers never end the stream.
+  Result<std::optional<Json>> read_stream(http::ClientResponse response, const Json& question, Time deadline,
+                                          const CancelToken& cancel) {
+    http::SseParser events;
+    while (true) {
+      if (auto answer = find_answer(events, question, deadline, cancel)) {
+        // Kept until the next question: by then its end has come, and the connection can be used again.
+        last_response_ = std::move(response);
+        return answer;
+      }
+      if (events.finished()) return std::nullopt;
+      if (events.unfinished_size() > longest_message)
+        return fail(ErrorKind::too_large, "the answer has more than {} bytes", longest_message);
+      const std::string bytes = TRY(response.read());
+      if (bytes.empty())
+        events.finish();
+      else
+        events.add(bytes);
+    }
+  }
+
+  std::optional<Json> find_answer(http::SseParser& events, const Json& question, Time deadline,
+                                  const CancelToken& cancel) {
+    while (const auto event = events.next_event()) {
+      auto message = parse_json(event->data);
+      if (!message) continue;
+      if (answers(*message, question)) return *std::move(message);
+      if (const auto answer = answer_to(*message)) (void)tell(*answer, deadline, cancel);
+    }
+    return std::nullopt;
+  }
+
+  Result<http::ClientResponse> post(const Json& message, Time deadline, const CancelToken& cancel) {
+    last_response_.reset();
+    http::ClientRequest request{.method = "POST", .headers = headers(cancel)};
+    // Only this server may see them.
+    const bool holds_secrets = endpoint_.headers.size() > 0 || request.headers.has("Authorization");
+    request.body = std::make_shared<const std::string>(write_json(message));
+    for (int redirects = 0;; ++redirects) {
+      request.url = url_;
+      const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(deadline - Clock::now());
+      request.total_timeout = std::max(left, std::chrono::milliseconds(1));
+      auto response = TRY(http::send(request, cancel));
+      const int status = response.status();
+      if (status / 100 == 2) return response;
+      const auto place = status / 100 == 3 && redirects < most_redirects
+                             ? http::resolve_url(url_, response.headers().get("location"))
+                             : std::nullopt;
+      if (!place || (holds_secrets && http::parse_url(url_)->origin() != place->origin())) {
+        const std::string_view reason = http::status_reason(status);
+        return fail("{} {} {}", manners_.status, status, reason.empty() ? "<unknown status code>" : reason);
+      }
+      url_ = place->text;
+    }
+  }
+
+  http::Headers headers(const CancelToken& cancel) const {
+    http::Headers headers{{"Accept", "application/json, text/event-stream"},
+                          {"Content-Type", "application/json"}};
+    for (const auto& [name, value] : endpoint_.headers) headers.add(name, value);
+    if (endpoint_.access_token && !headers.has("Authorization"))
+      if (const auto token = endpoint_.access_token(cancel)) headers.add("Authorization", "Bearer " + *token);
+    if (!session_.empty()) headers.add("Mcp-Session-Id", session_);
+    return headers;
+  }
+
+  const McpEndpoint endpoint_;
+  std::string url_;      // where redirects have led
+  std::string session_;  // as the server calls it, if it does
+  std::optional<http::ClientResponse> last_response_;
+};
+
+}  // namespace
+
+Result<std::unique_ptr<McpClient>> McpClient::open(const McpEndpoint& endpoint, const McpManners& manners) {
+  if (!endpoint.command) return std::make_unique<HttpClient>(endpoint, manners);
+  auto client = std::make_unique<ProgramClient>(manners);
+  TRY(client->start(*endpoint.command));
+  return client;
+}
+
+McpClient::Time McpClient::next_deadline() {
+  if (!deadline_ || !manners_.limit_is_total) deadline_ = Clock::now() + manners_.limit;
+  return *deadline_;
+}
+
+Result<std::optional<Json>> McpClient::ask(std::string_view method, JsonObject params,
+                                           const CancelToken& cancel) {
+  const Json question{
+      {"jsonrpc", "2.0"}, {"id", ++last_id_}, {"method", method}, {"params", std::move(params)}};
+  return ask(question, next_deadline(), cancel);
+}
+
+Result<std::optional<Json>> McpClient::initialize(const CancelToken& cancel) {
+  auto answer = TRY(ask("initialize",
+                        {{"protocolVersion", manners_.protocol_version},
+                         {"capabilities", JsonObject()},
+                         {"clientInfo", {{"name", "corvid"}, {"version", version}}}},
+                        cancel));
+  TRY(result_of(answer));
+  // Some servers refuse it over HTTP, and work all the same.
+  (void)tell({{"jsonrpc", "2.0"}, {"method", "notifications/initialized"}, {"params", JsonObject()}},
+             next_deadline(), cancel);
+  return answer;
+}
+
+Result<Json> McpClient::request(std::string_view method, JsonObject params, const CancelToken& cancel) {
+  return result_of(TRY(ask(method, std::move(params), cancel)));
+}
+
+Result<Json> McpClient::call_tool(std::string_view tool, const Json& arguments, const CancelToken& cancel) {
+  const auto answer = TRY(ask("tools/call", {{"name", tool}, {"arguments", arguments}}, cancel));
+  if (!answer) return fail("MCP server sent no reply");
+  return result_of(answer);
+}
+
+Result<JsonArray> McpClient::list_tools(const CancelToken& cancel) {
+  JsonArray tools;
+  std::set<std::string> cursors;
+  JsonObject params;
+  for (int page = 0; page < most_pages; ++page) {
+    const Json result = TRY(request("tools/list", params, cancel));
+    for (const Json& tool : list_member(result, "tools")) tools.push_back(tool);
+    const auto cursor = text_member(result, "nextCursor");
+    if (!cursor || !cursors.insert(*cursor).second) break;
+    params["cursor"] = *cursor;
+  }
+  return tools;
+}
+
+}  // namespace corvid

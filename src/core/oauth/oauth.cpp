@@ -1,0 +1,239 @@
+#include "core/oauth/oauth.h"
+
+#include <algorithm>
+
+#include "base/ids.h"
+#include "base/text.h"
+#include "core/settings/json_file.h"
+#include "http/client.h"
+#include "http/url.h"
+#include "http/wire.h"
+
+namespace corvid::oauth {
+namespace {
+
+constexpr auto usual_time_limit = std::chrono::seconds(15);
+
+std::string encode_pairs(const Pairs& pairs) {
+  std::string text;
+  for (const auto& [key, value] : pairs)
+    text += fmt::format("{}{}={}", text.empty() ? "" : "&", percent_encode(key),
+                        replace_all(percent_encode(value), "%20", "+"));
+  return text;
+}
+
+std::optional<std::string> find_in_query(std::string_view query, std::string_view key) {
+  for (const std::string_view pair : split(query, '&')) {
+    const size_t equals = std::min(pair.find('='), pair.size());
+    if (percent_decode(pair.substr(0, equals), /*plus_is_space=*/true) == key)
+      return to_utf8(percent_decode(pair.substr(std::min(equals + 1, pair.size())), /*plus_is_space=*/true));
+  }
+  return std::nullopt;
+}
+
+// The member when it is an address that a browser may open and a secret may go to.
+void take_address(const Json& document, std::string_view key, std::string& address) {
+  const auto text = string_member(document, key);
+  const auto url = text ? http::parse_url(*text) : std::nullopt;
+  if (url && (url->scheme == "http" || url->scheme == "https")) address = *text;
+}
+
+bool is_complete(const ServerMetadata& metadata) {
+  return !metadata.authorization_endpoint.empty() && !metadata.token_endpoint.empty();
+}
+
+// Services keep the document at their root. With a path, it stands for one of several customers, and comes
+// between the root and the document's name or behind it.
+std::vector<std::string> metadata_addresses(const http::Url& url, bool with_path) {
+  const std::string root = fmt::format("{}://{}", url.scheme, url.address()), place = root + "/.well-known/";
+  std::vector<std::string> addresses;
+  if (const std::string_view path = url.path; with_path && path != "/") {
+    const std::string_view tenant = path.substr(0, path.find_last_not_of('/') + 1);
+    addresses.push_back(fmt::format("{}oauth-authorization-server{}", place, tenant));
+    addresses.push_back(fmt::format("{}{}/.well-known/openid-configuration", root, tenant));
+  }
+  for (const char* name : {"oauth-authorization-server", "openid-configuration", "oauth-protected-resource"})
+    addresses.push_back(place + name);
+  return addresses;
+}
+
+/// Null when there is no such document.
+Json fetch_document(const std::string& url, const CancelToken& cancel) {
+  const auto answer = ask({.url = url, .total_timeout = usual_time_limit, .follow_redirects = true}, cancel);
+  return answer && answer->ok() ? parse_json(answer->text).value_or(nullptr) : Json();
+}
+
+void take_metadata(const Json& document, ServerMetadata& metadata) {
+  take_address(document, "authorization_endpoint", metadata.authorization_endpoint);
+  take_address(document, "token_endpoint", metadata.token_endpoint);
+  take_address(document, "registration_endpoint", metadata.registration_endpoint);
+  if (const auto scopes = text_elements(find_member(document, "scopes_supported")))
+    metadata.scope = join(*scopes, " ");
+}
+
+// Gives the server that a document names for the login, if it does.
+std::string collect_metadata(const http::Url& url, bool with_path, ServerMetadata& metadata,
+                             const CancelToken& cancel) {
+  std::string other;
+  for (const std::string& address : metadata_addresses(url, with_path)) {
+    const Json document = fetch_document(address, cancel);
+    take_metadata(document, metadata);
+    if (is_complete(metadata) || cancel.cancelled()) break;
+    const Json* servers = find_member(document, "authorization_servers");
+    if (servers && servers->is_array() && !servers->get_array().empty() &&
+        servers->get_array().front().is_string())
+      other = std::string_view(servers->get_array().front().get_string());
+  }
+  return other;
+}
+
+// Services repeat what they refuse.
+std::string without_secrets(std::string text, const Pairs& members) {
+  for (const auto& [key, value] : members)
+    if (key != "grant_type" && key != "client_id" && key != "redirect_uri" && !value.empty())
+      text = replace_all(std::move(text), value, "***");
+  return text;
+}
+
+Result<Tokens> request_tokens(const TokenServer& server, Pairs members, const CancelToken& cancel) {
+  if (server.client.secret) members.emplace_back("client_secret", *server.client.secret);
+  http::ClientRequest request = form_request(server.endpoint, members, {{"Accept", "application/json"}});
+  if (server.body == TokenServer::Body::json) {
+    JsonObject object;
+    for (const auto& [key, value] : members) object[key] = value;
+    request.headers.set("Content-Type", "application/json");
+    request.body = std::make_shared<const std::string>(write_json(object));
+  }
+  request.total_timeout = server.time_limit;
+  const auto answer = ask(std::move(request), cancel);
+  if (!answer) return fail(answer.error().kind, "token exchange failed: {}", answer.error().message);
+  if (!answer->ok()) {
+    const Answer shown{answer->status, without_secrets(answer->text, members)};
+    return fail(answer->refused() ? ErrorKind::permission_denied : ErrorKind::other,
+                "token exchange HTTP {}: {}", shown.status_text(), shown.excerpt());
+  }
+  auto document = parse_json(answer->text);
+  if (!document) return fail("token response is not JSON");
+  const auto access = string_member(*document, "access_token"),
+             refresh = string_member(*document, "refresh_token");
+  if (!access || access->empty()) return fail("token response has no access_token");
+  const Json* expires_in = find_member(*document, "expires_in");
+  Tokens tokens{.access = std::string(*access)};
+  if (refresh && !refresh->empty()) tokens.refresh = *refresh;
+  if (expires_in && expires_in->is_int64()) tokens.expires_in = expires_in->get_int64();
+  tokens.answer = *std::move(document);
+  return tokens;
+}
+
+}  // namespace
+
+std::string Answer::status_text() const {
+  return fmt::format("{} {}", status, http::status_reason(status));
+}
+
+std::string_view Answer::excerpt() const {
+  return first_bytes(text, 500);
+}
+
+Result<Answer> ask(http::ClientRequest request, const CancelToken& cancel) {
+  constexpr size_t limit = 1 << 20;
+  const http::Headers headers = request.headers;
+  auto response = TRY(http::send(std::move(request), cancel));
+  const std::string text = TRY(response.read_all(limit));
+  return Answer{response.status(), http::hide_credentials(to_utf8(text), headers)};
+}
+
+http::ClientRequest form_request(std::string url, const Pairs& form, http::Headers headers) {
+  headers.add("Content-Type", "application/x-www-form-urlencoded");
+  return {.method = "POST",
+          .url = std::move(url),
+          .headers = std::move(headers),
+          .body = std::make_shared<const std::string>(encode_pairs(form)),
+          .total_timeout = std::chrono::seconds(20)};
+}
+
+PkcePair new_pkce_pair() {
+  PkcePair pair{.verifier = random_hex(64)};
+  pair.challenge = base64url_encode(sha256(pair.verifier));
+  return pair;
+}
+
+Result<ServerMetadata> find_server_metadata(std::string_view url, const CancelToken& cancel) {
+  const auto parsed = http::parse_url(url);
+  if (!parsed) return fail("invalid URL");
+  ServerMetadata metadata;
+  const std::string other = collect_metadata(*parsed, /*with_path=*/false, metadata, cancel);
+  if (const auto named = http::parse_url(other); named && !is_complete(metadata))
+    collect_metadata(*named, /*with_path=*/true, metadata, cancel);
+  if (cancel.cancelled()) return fail(ErrorKind::cancelled, "cancelled");
+  if (metadata.authorization_endpoint.empty()) return fail("OAuth authorization endpoint not found");
+  if (metadata.token_endpoint.empty()) return fail("OAuth token endpoint not found");
+  return metadata;
+}
+
+Result<Client> register_client(const std::string& registration_endpoint, const std::string& redirect_uri,
+                               const CancelToken& cancel) {
+  const Json request{{"client_name", "corvid"},
+                     {"redirect_uris", JsonArray{redirect_uri}},
+                     {"grant_types", JsonArray{"authorization_code", "refresh_token"}},
+                     {"response_types", JsonArray{"code"}},
+                     {"token_endpoint_auth_method", "none"}};
+  const Answer answer =
+      TRY(ask({.method = "POST",
+               .url = registration_endpoint,
+               .headers = {{"Content-Type", "application/json"}, {"Accept", "application/json"}},
+               .body = std::make_shared<const std::string>(write_json(request)),
+               .total_timeout = usual_time_limit},
+              cancel));
+  if (!answer.ok()) return fail("client registration HTTP {}", answer.status_text());
+  const Json document = parse_json(answer.text).value_or(nullptr);
+  const auto id = string_member(document, "client_id"), secret = string_member(document, "client_secret");
+  if (!id) return fail("client registration returned no client_id");
+  Client client{std::string(*id)};
+  if (secret) client.secret = *secret;
+  return client;
+}
+
+std::optional<std::string> login_url(std::string_view authorization_endpoint, const Pairs& query) {
+  const auto url = http::parse_url(authorization_endpoint);
+  if (!url || (url->scheme != "http" && url->scheme != "https")) return std::nullopt;
+  std::string address = url->text.substr(0, url->text.find('#'));
+  address += url->query.empty() ? (address.ends_with('?') ? "" : "?") : "&";
+  return address + encode_pairs(query);
+}
+
+std::optional<PastedCode> read_pasted_code(std::string_view text, BehindHash behind_hash) {
+  text = trim(text);
+  const auto read_query = [](std::string_view query) -> std::optional<PastedCode> {
+    const auto code = find_in_query(query, "code");
+    if (!code || code->empty()) return std::nullopt;
+    return PastedCode{*code, find_in_query(query, "state")};
+  };
+  if (const auto url = http::parse_url(text)) return read_query(url->query);
+  const size_t hash = text.find('#');
+  PastedCode pasted{std::string(text.substr(0, hash))};
+  if (hash != text.npos && behind_hash == BehindHash::state) pasted.state = text.substr(hash + 1);
+  if (!pasted.state && pasted.code.contains("code="))
+    return read_query(std::string_view(pasted.code).substr(pasted.code.find('?') + 1));
+  return pasted.code.empty() ? std::nullopt : std::optional(pasted);
+}
+
+Result<Tokens> exchange_code(const TokenServer& server, const CodeGrant& grant, const CancelToken& cancel) {
+  Pairs members{{"grant_type", "authorization_code"},
+                {"code", grant.code},
+                {"redirect_uri", grant.redirect_uri},
+                {"client_id", server.client.id},
+                {"code_verifier", grant.verifier}};
+  if (grant.state) members.emplace_back("state", *grant.state);
+  return request_tokens(server, std::move(members), cancel);
+}
+
+Result<Tokens> renew_token(const TokenServer& server, const std::string& refresh_token,
+                           const CancelToken& cancel) {
+  return request_tokens(
+      server,
+      {{"grant_type", "refresh_token"}, {"refresh_token", refresh_token}, {"client_id", server.client.id}},
+      cancel);
+}
+
+}  // namespace corvid::oauth

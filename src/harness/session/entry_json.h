@@ -1,0 +1,14 @@
+// Stored entries as the JSON that stands in the file, for whoever needs only a look at them.
+#pragma once
+
+#include "base/json.h"
+
+namespace corvid {
+
+/// The message of an entry; with a role, only a message of that role. Null for other entries.
+const Json* entry_message(const Json& entry, std::string_view role = {});
+
+/// What a message says: the text of its content, without pictures, calls and thinking.
+std::string content_text(const Json& message, std::string_view separator);
+
+}  // namespace corvid

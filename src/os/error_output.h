@@ -1,0 +1,12 @@
+// Standard error for a program that must go on when nobody reads what it writes there.
+#pragma once
+
+#include <string_view>
+
+namespace corvid {
+
+/// Writes whole lines, one caller after the other. What a pipe or terminal doesn't take at once is dropped;
+/// the next lines that get through begin by telling how often that happened.
+void write_errors_without_waiting(std::string_view lines);
+
+}  // namespace corvid

@@ -1,0 +1,94 @@
+#include "server/engine/worker.h"
+
+#include "base/text.h"
+#include "os/env_text.h"
+#include "os/file.h"
+#include "os/path.h"
+#include "server/engine/commands.h"
+
+namespace corvid::server {
+namespace {
+
+ProcessCommand engine_command(const EngineOptions& engine, const std::string& file,
+                              const SessionChoices& choices) {
+  ProcessCommand command{.program = engine.command.program, .arguments = engine.command.arguments};
+  std::vector<std::string>& arguments = command.arguments;
+  const auto add = [&](auto... texts) { (arguments.emplace_back(texts), ...); };
+  add("--mode", "rpc", "--session", file);
+  if (engine.agent_extension) add("--extension", *engine.agent_extension);
+  if (!choices.tool_names) return command;
+  if (choices.tool_names->empty())
+    add("--no-tools");
+  else
+    add("--tools", join(*choices.tool_names, ","));
+  return command;
+}
+
+// What was chosen comes before the first prompt: nobody wants their question answered by another model.
+Result<> apply(const SessionChoices& choices, RpcSession& session) {
+  if (choices.provider && choices.model_id)
+    TRY(session.request(
+        {{"type", "set_model"}, {"provider", *choices.provider}, {"modelId", *choices.model_id}}));
+  if (choices.thinking_level)
+    TRY(session.request({{"type", "set_thinking_level"}, {"level", *choices.thinking_level}}));
+  if (choices.tool_names) TRY(record_tool_selection(session.place().file, choices.tool_names));
+  return {};
+}
+
+// The choice that an earlier engine was given. Without an extension the engine has its own tools.
+void restore_tools(RpcSession& session) {
+  if (const auto names = read_tool_selection(session.place().file))
+    (void)session.ask_extension("set_tools", {{"toolNames", to_json(*names)}});
+}
+
+}  // namespace
+
+EngineOptions find_engine() {
+  EngineOptions options{.command = resolve_nimbo_command(), .agent_extension = resolve_agent_extension()};
+  const auto limit = parse_unsigned(env_text("CORVID_NIMBO_RPC_MAX_SESSIONS").value_or(""));
+  if (limit.value_or(0) > 0) options.limit = *limit;
+  return options;
+}
+
+EngineWorkers engine_workers(EngineOptions options) {
+  const size_t limit = options.limit;
+  return {
+      .make =
+          [options = std::move(options)](LiveSessions& sessions, SessionPlace place, SessionChoices choices) {
+            return std::make_shared<EngineWorker>(sessions, std::move(place), std::move(choices), options);
+          },
+      .limit = limit};
+}
+
+Result<> EngineWorker::wake(const Json& /*command*/) {
+  const std::lock_guard lock(starting_);
+  if (!started_) {
+    started_ = start();
+    if (session_.dismissed())
+      started_ = fail_cancelled();
+    else if (!*started_)
+      session_.stop();
+    ready_ = started_->has_value();
+  }
+  return *started_;
+}
+
+Result<> EngineWorker::start() {
+  const SessionPlace here = session_.place();
+  const std::string locks = join_path(session_.paths().agent_dir, "corvid-subagent-locks");
+  if (exists(join_path(locks, here.id + ".json")))
+    return fail("Session {} is owned by a running subagent process", here.id);
+  TRY(session_.start(engine_command(options_, here.file, choices_), options_.agent_extension.has_value()));
+  TRY(apply(choices_, session_));
+  session_.refresh_state();
+  if (!choices_.tool_names) restore_tools(session_);
+  if (session_.over()) return fail("nimbo rpc process exited");
+  return {};
+}
+
+Result<Json> EngineWorker::run_command(const Json& command) {
+  TRY(wake(command));
+  return run_engine_command(session_, command);
+}
+
+}  // namespace corvid::server

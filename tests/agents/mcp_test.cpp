@@ -1,0 +1,260 @@
+// Agents that work with MCP servers, good ones and bad ones.
+#include "core/mcp/runtime.h"
+
+#include "agents/fixture.h"
+#include "core/mcp/config.h"
+#include "core/mcp/probe.h"
+#include "core/mcp/sign_in.h"
+#include "core/mcp/tokens.h"
+
+namespace corvid::test {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testing::StartsWith;
+
+constexpr const char* image =
+    "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+
+// Behaves as its argument says. Writes the ids of its processes beside itself.
+constexpr const char* server_program = R"py(
+import json, os, subprocess, sys, time
+habit = sys.argv[1]
+def say(message):
+    print(json.dumps({"jsonrpc": "2.0", **message}), flush=True)
+helper = subprocess.Popen(["sleep", "1000"], stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL)
+with open(os.path.join(os.path.dirname(__file__), "ids"), "a") as ids:
+    print(os.getpid(), helper.pid, file=ids)
+if habit == "crashes": sys.exit(3)
+if habit == "keeps silent": time.sleep(1000)
+if habit == "babbles":
+    for _ in range(3000): print("x" * 100, file=sys.stderr)
+    print("Welcome!")
+for line in sys.stdin:
+    message = json.loads(line)
+    method, number = message.get("method"), message.get("id")
+    if method == "initialize":
+        # It numbers its own questions as we number ours.
+        say({"id": number, "method": "ping"})
+        assert json.loads(sys.stdin.readline()) == {"jsonrpc": "2.0", "id": number, "result": {}}
+        say({"id": number, "method": "roots/list"})
+        assert json.loads(sys.stdin.readline())["error"]["code"] == -32601
+        say({"id": number, "result": {"serverInfo": {"name": habit}}})
+    elif method == "tools/list":
+        page = message["params"].get("cursor")
+        if not page:
+            say({"id": number, "result": {"nextCursor": "2", "tools": [{"name": "say it", "description": "Says\nit"}, {}]}})
+        else:  # for ever
+            say({"id": number, "result": {"nextCursor": "2", "tools": [{"name": "wait", "inputSchema": 7}]}})
+    elif method == "tools/call":
+        tool, arguments = message["params"]["name"], message["params"]["arguments"]
+        if tool == "wait": time.sleep(1000)
+        content = [{"type": "image", "data": sys.argv[2], "mimeType": "image/png"}, {"type": "text", "text": "one"},
+                   {"type": "text", "text": arguments.get("text", "") * arguments.get("times", 1)}]
+        say({"id": number, "result": {"content": content, "isError": bool(arguments.get("fail"))}})
+)py";
+
+class McpTest : public AgentsTest {
+ protected:
+  McpTest() {
+    write_file(folder / "server.py", server_program).value();
+    sessions.tool_sources().add(new_mcp_tool_source());
+  }
+  ~McpTest() override {
+    sessions.remove("s");
+    // Nothing that a server has started is left.
+    std::istringstream ids(read_file(folder / "ids").value_or(""));
+    for (pid_t id = 0; ids >> id;) EXPECT_TRUE(ends_soon(id)) << id;
+  }
+
+  void have_servers(std::initializer_list<std::string> habits) {
+    JsonObject servers;
+    for (const std::string& habit : habits)
+      servers[habit] = {{"command", "python3"}, {"args", {folder / "server.py", habit, image}}};
+    write_file(mcp_json_path(paths), write_json(JsonObject{{"mcpServers", servers}})).value();
+  }
+  /// What the model's next call of the tool answers.
+  std::string call(const std::string& tool, const std::string& arguments) {
+    workshop.script.add(ModelReply{{Call{tool, arguments}}});
+    workshop.script.add(ModelReply{{Say{"Well."}}});
+    auto page = sessions.events("s")->subscribe();
+    command(prompt("Go on.").get_object());
+    wait_for_event(page, "prompt_done");
+    const Json last = request(workshop.model.request_count() - 1);
+    return write_json(last.at("messages").as_array().back());
+  }
+  std::vector<std::string> offered(size_t index) const {
+    std::vector<std::string> names;
+    const Json body = request(index);
+    for (const Json& tool : body.at("tools").as_array()) names.emplace_back(tool.at("name").get_string());
+    return names;
+  }
+
+  const TemporaryFolder folder;
+};
+
+TEST_F(McpTest, ABadServerCostsItsOwnTools) {
+  have_servers({"babbles", "crashes"});
+  const auto agent = backend();
+  EXPECT_FALSE(exists(folder / "ids"));
+  const std::string answer = call("mcp__babbles__say_it", R"({"text": "two", "times": 1})");
+  EXPECT_THAT(answer, HasSubstr("one\\ntwo"));
+  EXPECT_THAT(answer, HasSubstr(image));
+  EXPECT_THAT(offered(0), Contains("mcp__babbles__wait"));
+  EXPECT_THAT(call("mcp__babbles__say_it", R"({"fail": 1})"), HasSubstr("isError\\\":true"));
+  EXPECT_THAT(call("mcp__babbles__say_it", R"({"text": "long ", "times": 100000})"),
+              HasSubstr("[The answer has 500004 bytes. Only its first 262144 are shown.]"));
+}
+
+TEST_F(McpTest, ARunCanBeStoppedWhileAServerKeepsSilent) {
+  have_servers({"keeps silent"});
+  workshop.script.set_last_answer(ModelReply{{Say{"Yes."}}});
+  const auto agent = backend();
+  auto page = sessions.events("s")->subscribe();
+  const auto stop = [&] {
+    command({{"type", "abort"}});
+    wait_for_event(page, "prompt_done");
+  };
+  command(prompt("Are you there?").get_object());
+  wait_for_event(page, "message_end");
+  stop();
+  // The next run connects anew.
+  have_servers({"works"});
+  workshop.script.add(ModelReply{{Call{"mcp__works__wait", "{}"}}});
+  command(prompt("Wait.").get_object());
+  wait_for_event(page, "tool_execution_start");
+  stop();
+  EXPECT_THAT(offered(0), Contains("mcp__works__say_it"));
+}
+
+TEST_F(McpTest, AChoiceOfToolsHoldsAfterARestart) {
+  have_servers({"works"});
+  workshop.script.set_last_answer(ModelReply{{Say{"Yes."}}});
+  (void)backend();
+  command({{"type", "set_tools"}, {"toolNames", {"read"}}});
+  sessions.remove("s");
+  const auto events = sessions.events("s");
+  auto page = events->subscribe();
+  command(prompt("Hello.").get_object());
+  wait_for_event(page, "prompt_done");
+  EXPECT_THAT(offered(0), ElementsAre("read"));
+  EXPECT_FALSE(exists(folder / "ids"));
+}
+
+TEST_F(McpTest, TheTestTellsWhatAConversationWillFind) {
+  const auto probe = [&](const Json& entry) {
+    return probe_mcp_server(paths, "s", entry, folder.path(), CancelToken::none());
+  };
+  JsonObject result = probe({{"command", "python3"}, {"args", {folder / "server.py", "works"}}});
+  EXPECT_EQ(result.at("state"), "connected");
+  EXPECT_EQ(result.at("toolCount"), 3);
+  EXPECT_EQ(write_json(result.at("tools").at(0)),
+            R"({"name":"say it","description":"Says","readOnly":false,"exposure":"codemode"})");
+  EXPECT_EQ(write_json(result.at("serverInfo")), R"({"name":"works"})");
+  EXPECT_EQ(probe({{"command", "python3"}, {"args", {folder / "server.py", "crashes"}}}).at("error"),
+            "MCP server exited before answering");
+  EXPECT_THAT(std::string(probe({{"command", "no-such-program"}}).at("error").get_string()),
+              StartsWith("could not start the server: "));
+  EXPECT_EQ(probe(JsonObject()).at("error"), "MCP server has no command");
+}
+
+// Over HTTP.
+
+TEST_F(McpTest, AnAddressIsAskedAsTheProtocolSays) {
+  const ModelServer server([](const RecordedRequest& request) -> Reply {
+    if (request.target == "/mcp") return {.status = 307, .headers = {{"Location", "/mcp/"}}, .steps = {""}};
+    const Json message = parse_json(request.body).value();
+    const std::string_view method = string_member(message, "method").value_or("");
+    if (!find_member(message, "id") || method.empty()) return {.status = 202, .steps = {""}};
+    if (method == "initialize")
+      return {.headers = {{"Content-Type", "application/json"}, {"Mcp-Session-Id", "a-session"}},
+              .steps = {write_json({{"id", message.at("id")}, {"result", JsonObject()}})}};
+    if (request.header("mcp-session-id") != "a-session") return {.status = 400, .steps = {""}};
+    const Json result = method == "tools/list"
+                            ? Json{{"tools", {{{"name", "data: it"}}}}}
+                            : Json{{"content", {{{"type", "text"}, {"text", "from afar"}}}}};
+    // The stream says more than the answer, and never ends.
+    return {
+        .headers = {{"Content-Type", "text/event-stream"}},
+        .steps = {
+            "event: message\ndata: " + write_json({{"id", message.at("id")}, {"method", "ping"}}) + "\n\n",
+            "data: " + write_json({{"id", message.at("id")}, {"result", result}}) + "\n\n", Silence{}}};
+  });
+  const Json entry{{"url", server.url("/mcp")}, {"headers", {{"X-Key", "k"}}}};
+  write_file(mcp_json_path(paths), write_json(JsonObject{{"mcpServers", {{"far", entry}}}})).value();
+  const auto agent = backend();
+  EXPECT_THAT(call("mcp__far__data__it", "{}"), HasSubstr("from afar"));
+  EXPECT_EQ(server.request(1)->header("x-key"), "k");
+}
+
+TEST_F(McpTest, ALoginOutlivesItsFirstToken) {
+  const ModelServer login([](const RecordedRequest& request) -> Reply {
+    const std::string host = "http://" + std::string(request.header("host"));
+    if (request.target == "/.well-known/oauth-authorization-server")
+      return {.steps = {write_json({{"authorization_endpoint", host + "/login?x=1"},
+                                    {"token_endpoint", host + "/token"},
+                                    {"registration_endpoint", host + "/register"}})}};
+    if (request.target == "/register") return {.status = 201, .steps = {R"({"client_id": "c"})"}};
+    if (request.target != "/token") return {.status = 404, .steps = {""}};
+    if (request.body.contains("grant_type=refresh_token&refresh_token=r&client_id=c"))
+      return {.steps = {R"({"access_token": "second", "expires_in": 3600})"}};
+    if (request.body.contains("&code=the+code&"))
+      return {.steps = {R"({"access_token": "first", "refresh_token": "r", "expires_in": 1})"}};
+    return {.status = 400, .steps = {R"({"error":"invalid_grant"})"}};
+  });
+  const ModelServer server([&](const RecordedRequest& request) -> Reply {
+    if (request.target == "/.well-known/oauth-protected-resource")
+      return {.steps = {
+                  write_json({{"authorization_servers", {login.url()}}, {"scopes_supported", {"a", "b"}}})}};
+    if (request.target != "/mcp") return {.status = 404, .steps = {""}};
+    if (request.header("authorization") != "Bearer second") return {.status = 401, .steps = {""}};
+    return {.steps = {R"({"result": {"tools": [{"name": "t"}]}})"}};
+  });
+  const Json entry{{"url", server.url("/mcp")}};
+  const auto state = [&] {
+    return write_json(probe_mcp_server(paths, "a-b", entry, {}, CancelToken::none()));
+  };
+  EXPECT_THAT(state(), HasSubstr("HTTP 401 Unauthorized"));
+
+  McpSignIns sign_ins;
+  const Json flow =
+      sign_ins
+          .start({.server = "a-b", .scope = "global", .entry = entry, .redirect_uri = "http://r/"},
+                 CancelToken::none())
+          .value();
+  const std::string id(flow.at("flowId").get_string()), url(flow.at("authorizationUrl").get_string());
+  EXPECT_THAT(
+      url,
+      StartsWith(login.url("/login?x=1&response_type=code&client_id=c&redirect_uri=http%3A%2F%2Fr%2F&")));
+  EXPECT_THAT(url, testing::EndsWith("&code_challenge_method=S256&scope=a+b"));
+  const auto paste = [&](const std::string& text) {
+    return sign_ins.complete(paths, id, text, CancelToken::none());
+  };
+  EXPECT_EQ(paste("http://r/?code=the+code&state=another").error().message, "OAuth state mismatch");
+  EXPECT_EQ(paste("wrong").error().message,
+            R"(token exchange HTTP 400 Bad Request: {"error":"invalid_grant"})");
+  EXPECT_EQ(paste("the code#and more").value().at("phase"), "done");
+
+  EXPECT_THAT(state(), HasSubstr("connected"));
+  const Json stored = parse_json(read_file(paths.agent_dir + "/mcp-auth.json").value()).value();
+  EXPECT_EQ(write_json(stored.at("mcp__a_b|" + server.url("/mcp")).at("tokens")),
+            R"({"access_token":"second","expires_in":3600,"refresh_token":"r"})");
+  ASSERT_TRUE(forget_mcp_login(paths, "a-b", server.url("/mcp")));
+  EXPECT_THAT(state(), HasSubstr("HTTP 401 Unauthorized"));
+}
+
+TEST(McpToolName, IsShortEnoughForEveryService) {
+  EXPECT_EQ(mcp_tool_name("git hub", "search.issues"), "mcp__git_hub__search_issues");
+  EXPECT_EQ(mcp_tool_name("données", "x"), "mcp__donn_es__x");
+  const std::string name = mcp_tool_name("server", std::string(60, 'a') + "1");
+  EXPECT_EQ(name.size(), 64);
+  EXPECT_THAT(name, StartsWith("mcp__server__aaaa"));
+  EXPECT_NE(name, mcp_tool_name("server", std::string(60, 'a') + "2"));
+}
+
+}  // namespace
+}  // namespace corvid::test
