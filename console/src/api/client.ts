@@ -2,6 +2,8 @@
 import { t } from '../stores/preferences.svelte';
 import { reach } from './reach.svelte';
 import type {
+  Account,
+  AppUpdate,
   Backend,
   ConnectionTest,
   CustomProvider,
@@ -16,6 +18,9 @@ import type {
   GitFile,
   GitStatus,
   KeyProvider,
+  McpServer,
+  McpSignIn,
+  McpTest,
   Models,
   ModelsConfig,
   NewSession,
@@ -269,6 +274,31 @@ export const api = {
     ),
   trust: (cwd: string) => request<ProjectTrust>('GET', `/api/project-trust?cwd=${part(cwd)}`),
   setTrust: (cwd: string, trusted: boolean) => request<ProjectTrust>('POST', '/api/project-trust', { cwd, trusted }),
+
+  accounts: () => request<{ providers: Account[] }>('GET', '/api/auth/providers').then((answer) => answer.providers),
+  answerSignIn: (provider: string, token: string, code: string) =>
+    request<unknown>('POST', `/api/auth/login/${part(provider)}`, { token, code }),
+  signOut: (provider: string) => request<unknown>('POST', `/api/auth/logout/${part(provider)}`),
+
+  mcpServers: (cwd: string) =>
+    request<{ servers: McpServer[] }>('GET', '/api/mcp' + (cwd && `?cwd=${part(cwd)}`)).then(
+      (answer) => answer.servers,
+    ),
+  changeMcp: (cwd: string, change: object) =>
+    request<{ servers: McpServer[] }>('POST', '/api/mcp', { ...(cwd && { cwd }), ...change }).then(
+      (answer) => answer.servers,
+    ),
+  testMcp: (cwd: string, { name, scope }: McpServer) =>
+    request<{ result: McpTest }>('POST', '/api/mcp/test', { name, scope, ...(cwd && { cwd }) }).then(
+      (answer) => answer.result,
+    ),
+  startMcpSignIn: (cwd: string, { name, scope }: McpServer) =>
+    request<McpSignIn>('POST', '/api/mcp/sign-in', { name, scope, ...(cwd && { cwd }) }),
+  mcpSignIn: (id: string) => request<McpSignIn>('GET', `/api/mcp/sign-in/${part(id)}`),
+  finishMcpSignIn: (id: string, redirectUrl: string) =>
+    request<McpSignIn>('POST', `/api/mcp/sign-in/${part(id)}`, { redirectUrl }),
+
+  appUpdate: () => request<AppUpdate>('GET', '/api/app-update'),
 
   keyProviders: () =>
     request<{ apiKeyProviders: KeyProvider[] }>('GET', '/api/auth/providers').then((answer) => answer.apiKeyProviders),

@@ -322,6 +322,55 @@ export interface ProjectTrust {
   decision: boolean | null;
 }
 
+/** What a sign-in tells, and asks when it has a token. */
+export interface SignInEvent {
+  type: 'auth' | 'device_code' | 'progress' | 'prompt_request' | 'select_request' | 'success' | 'error' | 'cancelled';
+  message?: string;
+  token?: string;
+  url?: string;
+  instructions?: string | null;
+  placeholder?: string;
+  options?: (string | { id?: string; label?: string })[];
+  userCode?: string;
+  verificationUri?: string;
+  expiresInSeconds?: number;
+}
+
+export interface Account {
+  id: string;
+  name: string;
+  loggedIn: boolean;
+}
+
+export interface McpServer {
+  name: string;
+  scope: 'global' | 'project';
+  enabled: boolean;
+  command?: string;
+  args: string[];
+  url?: string;
+  /** A login is stored and sent. */
+  usesOAuth: boolean;
+}
+
+export interface McpTest {
+  state: 'connected' | 'failed';
+  error?: string;
+  tools: { name: string; description: string | null }[];
+}
+
+export interface McpSignIn {
+  flowId: string;
+  phase: 'authorize' | 'done' | 'cancelled';
+  authorizationUrl?: string;
+}
+
+export interface AppUpdate {
+  latestVersion: string;
+  updateAvailable: boolean;
+  releaseUrl: string;
+}
+
 export interface KeyProvider {
   id: string;
   displayName: string;
