@@ -39,6 +39,7 @@ Result<std::unique_ptr<JsonChild>> JsonChild::start(const ProcessCommand& comman
 }
 
 void JsonChild::read_to_end() {
+  if (options_.on_start) options_.on_start();
   const Result<int> exit_code = child_->wait(task_.token());
   errors_.finish();
   if (options_.on_end) options_.on_end(exit_code);
@@ -87,8 +88,8 @@ std::optional<std::string> JsonChild::answered_id(const Json& message) const {
 void JsonChild::take_line(std::string_view line) {
   auto message = parse_json(line, {.max_depth = options_.max_depth});
   if (!message) {
-    // It could have been for anyone.
-    if (!is_utf8(line)) replies_.fail_all({"stream did not contain valid UTF-8", ErrorKind::invalid});
+    if (!options_.skips_bad_text && !is_utf8(line))
+      replies_.fail_all({"stream did not contain valid UTF-8", ErrorKind::invalid});
     return;
   }
   const auto id = answered_id(*message);

@@ -20,6 +20,8 @@ namespace corvid {
 /// Functions for what the child says. They run in the one thread that reads its output, which must not wait
 /// for an answer of the same child there.
 struct JsonChildOptions {
+  /// The first call.
+  std::function<void()> on_start;
   /// A message that answers nobody, and the size of its line. Lines that aren't JSON are skipped.
   std::function<void(Json message, size_t size)> on_message;
   /// The last call: the program has ended with this code, or was ended.
@@ -38,6 +40,9 @@ struct JsonChildOptions {
   size_t longest_line = (16 << 20) - 1;
   std::function<void()> on_long_line;
   size_t max_depth = 128;
+  /// Skips lines that aren't even text too. Otherwise such a line is an error for all who wait: it could have
+  /// been for anyone.
+  bool skips_bad_text = false;
   /// From SIGTERM to SIGKILL. Zero: killed at once.
   std::chrono::milliseconds grace{0};
 };

@@ -12,7 +12,8 @@ std::optional<Replies::Reply> Replies::await(const std::string& id, Read read) {
     return true;
   });
   if (!open) return std::nullopt;
-  if (replaced) replaced->reply.set(corvid::fail("another question of the same id was asked"));
+  if (replaced)
+    replaced->reply.set(corvid::fail(ErrorKind::exists, "another question of the same id was asked"));
   return added.reply;
 }
 

@@ -21,7 +21,7 @@ class Replies {
   /// Makes the answer from the message that brings it, in the thread that has read it.
   using Read = std::function<Result<Json>(const Json& message)>;
 
-  /// Nothing once closed. An older question of the same id ends with an error.
+  /// Nothing once closed. An older question of the same id ends with an error of the kind exists.
   std::optional<Reply> await(const std::string& id, Read read);
   /// For whoever has the answer, or knows that none will come. False when nobody waits for it any more.
   bool answer(const std::string& id, const Json& message);

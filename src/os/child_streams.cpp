@@ -1,5 +1,6 @@
 #include "os/child_streams.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include "base/text.h"
@@ -17,6 +18,7 @@ Result<Descriptor> ChildOutput::connect(Receiver receiver, std::function<void()>
 
 void ChildOutput::connect(Descriptor reader, Receiver receiver, std::function<void()> on_end) {
   reader_ = std::move(reader);
+  blocks_ = (fcntl(reader_.get(), F_GETFL) & O_NONBLOCK) == 0;
   receiver_ = std::move(receiver);
   on_end_ = std::move(on_end);
 }
@@ -25,14 +27,18 @@ void ChildOutput::read_if(int ready, Poller& poller) {
   if (!open() || reader_.get() != ready) return;
   char buffer[65536];  // as much as a pipe holds
   std::ranges::copy(unfinished_, buffer);
-  const size_t waiting = unfinished_.size();
-  const ssize_t size = TEMP_FAILURE_RETRY(read(reader_.get(), buffer + waiting, sizeof buffer - waiting));
-  if (size < 0 && errno == EAGAIN) return;
-  if (size <= 0) return close(poller);
-  const std::string_view bytes(buffer, waiting + static_cast<size_t>(size));
-  const size_t complete = bytes.size() - unfinished_char_size(bytes);
+  size_t filled = unfinished_.size();
+  ssize_t size = 0;
+  do {
+    size = TEMP_FAILURE_RETRY(read(reader_.get(), buffer + filled, sizeof buffer - filled));
+    if (size > 0) filled += static_cast<size_t>(size);
+  } while (size > 0 && !blocks_ && filled < sizeof buffer);  // terminals give 4 KiB at a time
+  const bool ended = size == 0 || (size < 0 && errno != EAGAIN);
+  const std::string_view bytes(buffer, filled);
+  const size_t complete = filled - unfinished_char_size(bytes);
   unfinished_ = bytes.substr(complete);
   if (complete > 0) receiver_(bytes.substr(0, complete));
+  if (ended) close(poller);
 }
 
 void ChildOutput::close(Poller& poller) {

@@ -30,6 +30,7 @@ class ChildOutput {
 
  private:
   Descriptor reader_;
+  bool blocks_ = true;
   Receiver receiver_;
   std::function<void()> on_end_;
   std::string unfinished_;  // a character that waits for its rest

@@ -67,9 +67,12 @@ Result<std::unique_ptr<Terminal>> Terminal::start(const std::string& folder, Ter
   self.child_ = *std::move(child);
   self.task_.start("terminal", [&self] {
     const Result<int> exit_code = self.child_->wait(self.task_.token());
-    const std::lock_guard lock(self.mutex_);
-    self.exit_code_ = exit_code.value_or(-1);
-    self.changed_.notify_all();
+    {
+      const std::lock_guard lock(self.mutex_);
+      self.exit_code_ = exit_code.value_or(-1);
+      self.changed_.notify_all();
+    }
+    self.tell_followers();
   });
   return terminal;
 }
@@ -80,9 +83,31 @@ Terminal::~Terminal() {
 
 void Terminal::show(std::string_view text) {
   const std::string replaced = is_utf8(text) ? std::string() : to_utf8(text);
-  const std::lock_guard lock(mutex_);
-  shown_.add(replaced.empty() ? text : replaced);
-  changed_.notify_all();
+  {
+    const std::lock_guard lock(mutex_);
+    shown_.add(replaced.empty() ? text : replaced);
+    changed_.notify_all();
+  }
+  tell_followers();
+}
+
+void Terminal::tell_followers() {
+  const std::lock_guard lock(following_);
+  for (const auto& on_change : followers_) on_change();
+}
+
+void Terminal::follow(const std::function<void()>& on_change, const CancelToken& cancel) {
+  const auto place = [&] {
+    const std::lock_guard lock(following_);
+    on_change();
+    return followers_.insert(followers_.end(), on_change);
+  }();
+  {
+    std::unique_lock lock(mutex_);
+    closing_.wait(lock, cancel.stop_token(), [&] { return closed_; });
+  }
+  const std::lock_guard lock(following_);
+  followers_.erase(place);
 }
 
 Result<> Terminal::resize(TerminalSize size) {
@@ -125,6 +150,7 @@ void Terminal::close() {
   const std::lock_guard lock(mutex_);
   closed_ = true;
   changed_.notify_all();
+  closing_.notify_all();
 }
 
 }  // namespace corvid

@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <deque>
 #include <functional>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -66,6 +67,9 @@ class Terminal {
   Output output(uint64_t seen = 0, uint64_t until = UINT64_MAX) const;
   /// The same, once there is anything new: text, or an end that `seen_end` doesn't know of.
   Output wait_for_output(uint64_t seen, bool seen_end, const CancelToken& cancel) const;
+  /// Calls a function now and with each change, until the token fires or the terminal is closed. It runs in
+  /// the thread that reads the output, without any lock that the functions here take, and must not wait.
+  void follow(const std::function<void()>& on_change, const CancelToken& cancel);
   bool exited() const;
   bool closed() const;
 
@@ -75,14 +79,18 @@ class Terminal {
  private:
   explicit Terminal(std::string folder) : folder_(std::move(folder)), shown_(kept_output) {}
   void show(std::string_view text);
+  void tell_followers();
   Output take(uint64_t seen, uint64_t until) const;
 
   const std::string folder_;
   mutable std::mutex mutex_;
   mutable std::condition_variable_any changed_;
+  std::condition_variable_any closing_;
   Scrollback shown_;
   std::optional<int> exit_code_;
   bool closed_ = false;
+  std::mutex following_;  // held while followers are told
+  std::list<std::function<void()>> followers_;
   std::optional<ChildProcess> child_;
   TaskGroup task_;
 };

@@ -8,9 +8,10 @@
 #include "base/log.h"
 #include "base/task.h"
 #include "base/text.h"
+#include "core/replies.h"
 #include "os/poller.h"
 #include "os/socket.h"
-#include "server/engine/replies.h"
+#include "server/engine/engine_state.h"
 
 namespace corvid::server {
 namespace {
@@ -25,15 +26,7 @@ constexpr size_t longest_line = 16'777'215;
 
 void deliver(Replies& replies, const Json& line) {
   const auto id = string_member(line, "id");
-  if (string_member(line, "type") != "response" || !id) return;
-  const auto awaited = replies.take(std::string(*id));
-  if (!awaited) return;
-  const Json *success = find_member(line, "success"), *data = find_member(line, "data");
-  if (success && *success == Json(true))
-    awaited->reply.set(data ? *data : Json(nullptr));
-  else
-    awaited->reply.set(
-        fail("{}", string_member(line, "error").value_or("corvid agent extension command failed")));
+  if (id && string_member(line, "type") == "response") replies.answer(std::string(*id), line);
 }
 
 // Whoever has connected to the port. Nothing counts before the token, which is the first line.
@@ -110,7 +103,8 @@ class ControlRequest::Impl {
  private:
   const std::shared_ptr<Replies> replies_;
   const std::string id_, method_;
-  const std::optional<Reply> reply_ = replies_->await(id_, method_);
+  const std::optional<Replies::Reply> reply_ = replies_->await(
+      id_, [](const Json& line) { return read_response(line, "corvid agent extension command failed"); });
 };
 
 ControlRequest::ControlRequest(std::unique_ptr<Impl> impl) : impl_(std::move(impl)) {}

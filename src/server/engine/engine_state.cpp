@@ -73,6 +73,12 @@ void EngineState::end() {
   questions.clear();
 }
 
+Result<Json> read_response(const Json& response, std::string_view usual_failure) {
+  if (!flag_member(response, "success").value_or(false))
+    return fail("{}", string_member(response, "error").value_or(usual_failure));
+  return member_or_null(response, "data");
+}
+
 bool is_blocking_dialog_request(const Json& event) {
   constexpr std::string_view blocking[] = {"select", "confirm", "input", "editor"};
   const auto method = string_member(event, "method");

@@ -30,6 +30,9 @@ struct EngineState {
   void end();
 };
 
+/// What a response holds: its data, or the text of its failure.
+Result<Json> read_response(const Json& response, std::string_view usual_failure);
+
 /// Whether an extension waits for the user's answer, or only shows something.
 bool is_blocking_dialog_request(const Json& event);
 

@@ -12,31 +12,24 @@ namespace corvid::server {
 namespace {
 
 constexpr const char* log_target = "corvid::nimbo_rpc";
-constexpr size_t longest_line = (16 << 20) - 1;
-constexpr size_t longest_logged_line = 64 << 10;
 // An event of a growing reply holds all of it, so fewer of those are kept for slow watchers.
 constexpr size_t event_room = 2048;
 constexpr size_t event_bytes = 16 << 20;
 // Between asking the engine's processes to end and killing them.
 constexpr std::chrono::seconds grace{1};
+const Error gone{"nimbo rpc process exited"};
+const Error deaf{"nimbo RPC stdin is closed"};
+
+bool is_response(const Json& message) {
+  return string_member(message, "type") == "response";
+}
 
 }  // namespace
 
 RpcSession::RpcSession(LiveSessions& sessions, SessionPlace place, std::chrono::nanoseconds patience)
     : sessions_(sessions),
       patience_(patience),
-      identity_(Identity{.place = place, .events = sessions.events(place.id)}),
-      output_(
-          longest_line, [this](std::string_view line) { take_line(line); },
-          [this] { log_warn(log_target, "nimbo rpc line limit exceeded", {{"session", this->place().id}}); }),
-      errors_(
-          longest_logged_line,
-          [this](std::string_view line) {
-            if (!line.empty() && log_enabled(LogLevel::debug, log_target))
-              log_debug(log_target, fmt::format("nimbo rpc stderr: {}", line),
-                        {{"session", this->place().id}});
-          },
-          [] {}) {}
+      identity_(Identity{.place = place, .events = sessions.events(place.id)}) {}
 
 RpcSession::~RpcSession() {
   close();
@@ -47,7 +40,7 @@ RpcSession::~RpcSession() {
 Result<> RpcSession::start(ProcessCommand command, bool with_extension) {
   {
     const std::lock_guard lock(life_mutex_);
-    if (tasks_.token().cancelled()) return fail_cancelled();
+    if (dismissed_) return fail_cancelled();
     life_.active = true;
   }
   has_extension_ = with_extension;
@@ -68,32 +61,37 @@ Result<> RpcSession::launch(ProcessCommand command) {
   environment["CORVID_CONTROL_ADDR"] = control_->address();
   environment["CORVID_CONTROL_TOKEN"] = control_->token();
   environment["CORVID_PROJECT_TRUSTED"] = load_trust(paths(), here.cwd).trusted ? "1" : "0";
-  auto child =
-      ChildProcess::start(command, {.on_output = [this](std::string_view bytes) { output_.add(bytes); },
-                                    .on_errors = [this](std::string_view bytes) { errors_.add(bytes); },
-                                    .on_round = [this] { return events_.tell_in_time(); },
-                                    .takes_input = true,
-                                    .grace = grace});
+  auto child = JsonChild::start(
+      command,
+      {.on_start = [this] { identity_.with(std::mem_fn(&Identity::events))->begin_backend(event_room); },
+       .on_message = [this](Json message, size_t size) { take_event(std::move(message), size); },
+       .on_end = [this](const Result<int>& exit_code) { take_end(exit_code); },
+       .on_error_line = [this](std::string_view line) { log_error_line(line); },
+       .on_round = [this] { return events_.tell_in_time(); },
+       .is_reply = is_response,
+       .gone = gone,
+       .on_long_line =
+           [this] { log_warn(log_target, "nimbo rpc line limit exceeded", {{"session", place().id}}); },
+       .max_depth = max_line_depth,
+       .skips_bad_text = true,
+       .grace = grace});
   if (!child)
     return fail("start nimbo rpc: {} (program {}, cwd {})", child.error().message, command.program, here.cwd);
   child_ = *std::move(child);
   started_ = true;
-  identity_.with(std::mem_fn(&Identity::events))->begin_backend(event_room);
-  tasks_.start("engine output", [this] { read_to_end(); });
+  if (dismissed_) child_->stop();  // whoever did it couldn't see the child yet
   return {};
 }
 
-void RpcSession::read_to_end() {
-  const Result<int> exit_code = child_->wait(tasks_.token());
-  // Before anyone hears of it: a command that comes then gets another engine.
-  give_up();
-  output_.finish();
-  errors_.finish();
+void RpcSession::log_error_line(std::string_view line) const {
+  if (!line.empty() && log_enabled(LogLevel::debug, log_target))
+    log_debug(log_target, fmt::format("nimbo rpc stderr: {}", line), {{"session", place().id}});
+}
+
+void RpcSession::take_end(const Result<int>& exit_code) {
   events_.tell_all();
   if (exit_code)
     log_info(log_target, "the engine has ended", {{"session", place().id}, {"status", *exit_code}});
-  const Error gone{"nimbo rpc process exited"};
-  replies_.close(gone);
   // For watchers it is a run that failed, unless someone wanted the engine to end.
   if (!dismissed_ && busy()) {
     tell(JsonObject{{"type", "prompt_error"}, {"errorMessage", gone.message}});
@@ -115,13 +113,7 @@ void RpcSession::end() {
 
 void RpcSession::stop() {
   dismissed_ = true;
-  give_up();
-}
-
-void RpcSession::give_up() {
-  tasks_.cancel();
-  const std::lock_guard lock(life_mutex_);
-  life_changed_.notify_all();
+  if (started_) child_->stop();
 }
 
 void RpcSession::close() {
@@ -132,7 +124,7 @@ void RpcSession::close() {
 
 bool RpcSession::over() const {
   const std::lock_guard lock(life_mutex_);
-  return life_.ended || tasks_.token().cancelled();
+  return life_.ended || dismissed_ || (started_ && child_->over());
 }
 
 // What it is asked.
@@ -144,15 +136,18 @@ Result<Json> RpcSession::request(Json command) {
 
 Result<Json> RpcSession::ask(Json command, std::string question) {
   if (!string_member(command, "id")) command.get_object()["id"] = fmt::format("corvid-{}", next_request_++);
-  const std::string id(*string_member(command, "id"));
-  const auto reply = replies_.await(id, std::move(question));
-  if (!reply) return fail("nimbo RPC stdin is closed");
-  const auto written = write_line(command);
-  if (!written && replies_.withdraw(id, *reply)) return std::unexpected(written.error());
-  if (auto answer = replies_.wait(id, *reply, patience_, CancelToken::none())) return *std::move(answer);
-  // It doesn't hear us any more, and never will.
-  if (written && child_->taken_input() < *written) give_up();
-  return fail(ErrorKind::timed_out, "nimbo RPC command timed out");
+  if (!started_ || over()) return std::unexpected(deaf);
+  auto answer = child_->request(command, patience_, CancelToken::none(),
+                                [&](const Json& response) { return take_response(question, response); });
+  if (answer) return answer;
+  switch (answer.error().kind) {
+    case ErrorKind::timed_out:
+      return fail(ErrorKind::timed_out, "nimbo RPC command timed out");
+    case ErrorKind::exists:
+      return fail("nimbo RPC process exited");
+    default:
+      return answer;
+  }
 }
 
 Result<Json> RpcSession::ask_extension(const std::string& method, Json parameters) {
@@ -165,26 +160,17 @@ Result<Json> RpcSession::ask_extension(const std::string& method, Json parameter
 }
 
 Result<> RpcSession::send(const Json& line) {
-  TRY(write_line(line));
-  return {};
-}
-
-Result<uint64_t> RpcSession::write_line(const Json& line) {
-  if (!started_ || over()) return fail("nimbo RPC stdin is closed");
-  auto written = child_->write(write_json(line) + "\n");
-  if (!written) give_up();
-  return written;
+  if (!started_ || over()) return std::unexpected(deaf);
+  return child_->send(line);
 }
 
 // What it tells.
 
-void RpcSession::take_line(std::string_view line) {
-  auto json = parse_json(line, {.max_depth = max_line_depth});
-  if (!json) return;
-  if (string_member(*json, "type") == "response") return take_response(*json);
+void RpcSession::take_event(Json event, size_t size) {
+  if (is_response(event)) return;  // that nobody waits for any more
   identity_.with(std::mem_fn(&Identity::events))
-      ->set_room(std::clamp(event_bytes / (line.size() + 1), size_t{64}, event_room));
-  events_.take(*std::move(json), line.size());
+      ->set_room(std::clamp(event_bytes / (size + 1), size_t{64}, event_room));
+  events_.take(std::move(event), size);
 }
 
 void RpcSession::tell(Json event) {
@@ -194,18 +180,10 @@ void RpcSession::tell(Json event) {
   events->publish(SharedJson(std::move(event)));
 }
 
-void RpcSession::take_response(const Json& response) {
-  const auto id = string_member(response, "id");
-  const auto awaited = id ? replies_.take(std::string(*id)) : std::nullopt;
-  if (!awaited) return;
-  const Json* success = find_member(response, "success");
-  if (!success || *success != Json(true)) {
-    awaited->reply.set(fail("{}", string_member(response, "error").value_or("nimbo RPC command failed")));
-    return;
-  }
-  const Json* data = find_member(response, "data");
-  if (awaited->question == "prompt") {
-    const bool handled = data && string_member(*data, "disposition") == "handled";
+Result<Json> RpcSession::take_response(std::string_view question, const Json& response) {
+  Json answer = TRY(read_response(response, "nimbo RPC command failed"));
+  if (question == "prompt") {
+    const bool handled = string_member(answer, "disposition") == "handled";
     state_.with([&](EngineState& state) {
       if (handled)
         state.questions.clear();
@@ -213,11 +191,11 @@ void RpcSession::take_response(const Json& response) {
         state.prompted_at = std::chrono::steady_clock::now();
     });
   }
-  if (awaited->question == "get_state" && data) {
-    follow(*data);
-    state_.with([&](EngineState& state) { state.take_report(*data); });
+  if (question == "get_state" && find_member(response, "data")) {
+    follow(answer);
+    state_.with([&](EngineState& state) { state.take_report(answer); });
   }
-  awaited->reply.set(data ? *data : Json(nullptr));
+  return answer;
 }
 
 void RpcSession::follow(const Json& report) {

@@ -14,14 +14,11 @@
 #include <vector>
 
 #include "base/guarded.h"
-#include "base/line_splitter.h"
-#include "base/task.h"
 #include "core/agent/live_sessions.h"
-#include "os/process.h"
+#include "core/json_child.h"
 #include "server/engine/control.h"
 #include "server/engine/engine_state.h"
 #include "server/engine/piece_joiner.h"
-#include "server/engine/replies.h"
 
 namespace corvid::server {
 
@@ -85,14 +82,13 @@ class RpcSession {
 
   Result<> launch(ProcessCommand command);
   Result<Json> ask(Json command, std::string question);
-  Result<uint64_t> write_line(const Json& line);
-  void give_up();
   std::string system_prompt();
 
   // In the thread that reads the engine's output.
-  void read_to_end();
-  void take_line(std::string_view line);
-  void take_response(const Json& response);
+  void take_event(Json event, size_t size);
+  Result<Json> take_response(std::string_view question, const Json& response);
+  void take_end(const Result<int>& exit_code);
+  void log_error_line(std::string_view line) const;
   void follow(const Json& report);
   void tell(Json event);
   void end();
@@ -102,23 +98,19 @@ class RpcSession {
   const std::chrono::steady_clock::time_point started_at_ = std::chrono::steady_clock::now();
   Guarded<Identity> identity_;
   Guarded<EngineState> state_;
-  Replies replies_;
   std::atomic<uint64_t> next_request_ = 1;
   std::atomic<bool> refreshing_usage_ = false;
 
   bool has_extension_ = false;
   std::unique_ptr<ControlListener> control_;
-  std::optional<ChildProcess> child_;
-  std::atomic<bool> started_ = false;  // the three above don't change any more
+  std::atomic<bool> started_ = false;  // the two above and the child don't change any more
   PieceJoiner events_{[this](Json event) { tell(std::move(event)); }};
-  LineSplitter output_;
-  LineSplitter errors_;
 
   std::atomic<bool> dismissed_ = false;
   mutable std::mutex life_mutex_;
   std::condition_variable life_changed_;
   Life life_;
-  TaskGroup tasks_;
+  std::unique_ptr<JsonChild> child_;  // its functions use all of the above
 };
 
 }  // namespace corvid::server

@@ -110,7 +110,17 @@ void StreamConnection::take_command(Json frame, size_t size) {
   const auto channel = string_member(frame, "channel");
   if (!channel || !find_member(frame, "payload")) return;
   const std::string name(*channel);
+  const ChannelKind* kind = state_.streams->read_name(name).kind;
+  // A key needn't change threads, unless others of the channel's frames are still to come before it.
+  if (kind && !kind->commands_wait && !busy(name)) return run_command(name, frame);
   add_job(name, {&StreamConnection::run_command, std::move(frame), size});
+}
+
+bool StreamConnection::busy(const std::string& channel) const {
+  return lanes_.with([&](const Lanes& lanes) {
+    const auto lane = lanes.by_channel.find(channel);
+    return lane != lanes.by_channel.end() && lane->second.busy;
+  });
 }
 
 void StreamConnection::add_job(const std::string& channel, Job job) {

@@ -57,6 +57,7 @@ class StreamConnection final : public http::WebSocketHandler,
     bool closed = false;
   };
 
+  bool busy(const std::string& channel) const;
   void add_job(const std::string& channel, Job job);
   void work(const std::string& channel);
   void leave_all();

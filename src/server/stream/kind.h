@@ -51,8 +51,9 @@ struct ChannelKind {
   /// Makes the source of the channel with that id. May wait.
   OpenedSource (*open)(AppState& state, const std::string& id);
   /// Does what a client asks of the channel, in the order of the client's frames; nothing when the client
-  /// gets no answer. Null when there is nothing to ask. May wait.
+  /// gets no answer. Null when there is nothing to ask. May wait, unless the row says otherwise.
   std::optional<AgentAnswer> (*command)(AppState& state, const std::string& id, const Json& payload);
+  bool commands_wait = true;
 };
 
 extern const std::span<const ChannelKind> channel_kinds;

@@ -44,25 +44,29 @@ class TerminalEventSource final : public EventSource {
   }
 
   void run(EventSink& sink, const CancelToken& cancel) override {
-    while (!cancel.cancelled() && !(exit_told_ && audience_ == Audience::pages)) {
+    if (audience_ == Audience::pages)  // nobody waits for them, so a key's echo needn't change threads
+      return terminal_->follow([&] { tell(sink, terminal_->output(told_)); }, cancel);
+    while (!cancel.cancelled()) {
       const Terminal::Output output = terminal_->wait_for_output(told_, exit_told_, cancel);
-      if (output.cut && audience_ == Audience::one_client) return;
-      if (output.end > told_)
-        sink.publish(output_event(output.text, output.end, output.cut), output.end,
-                     [&] { told_ = output.end; });
-      if (output.exit_code && !exit_told_) {
-        sink.publish(exit_event(*output.exit_code), told_, [&] { exit_told_ = true; });
-        return;
-      }
-      if (!output.closed) continue;
-      if (audience_ == Audience::one_client) sink.publish(R"({"type":"closed"})");
-      return;
+      if (output.cut) return;
+      const bool had_ended = exit_told_;
+      tell(sink, output);
+      if (output.closed) sink.publish(R"({"type":"closed"})");
+      if (output.closed || exit_told_ != had_ended) return;
     }
   }
 
   bool outdated() const override { return terminal_->closed(); }
 
  private:
+  void tell(EventSink& sink, const Terminal::Output& output) {
+    if (output.end > told_)
+      sink.publish(output_event(output.text, output.end, output.cut), output.end,
+                   [&] { told_ = output.end; });
+    if (output.exit_code && !exit_told_)
+      sink.publish(exit_event(*output.exit_code), told_, [&] { exit_told_ = true; });
+  }
+
   const TerminalRegistry::SharedTerminal terminal_;
   const Audience audience_;
   // What listeners have had. It changes in the moment in which they get it.
