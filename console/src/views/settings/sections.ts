@@ -21,14 +21,20 @@ export const sections: readonly Section[] = [
   {
     id: 'models',
     name: 'models',
-    holds: ['defaultModel', 'defaultLevel', 'keys', 'ownServers', 'offeredModels', 'proxy'],
+    holds: ['defaultModel', 'defaultLevel', 'accounts', 'keys', 'ownServers', 'offeredModels', 'proxy'],
     load: () => import('./Models.svelte'),
   },
   {
     id: 'agent',
     name: 'agentSettings',
-    holds: ['tools', 'queueModes', 'notices', 'engine'],
+    holds: ['tools', 'subagentSettings', 'subagentKinds', 'queueModes', 'notices', 'engine'],
     load: () => import('./Agent.svelte'),
+  },
+  {
+    id: 'servers',
+    name: 'serverSettings',
+    holds: ['mcpServers'],
+    load: () => import('./Servers.svelte'),
   },
   { id: 'project', name: 'projectSettings', holds: ['trust'], load: () => import('./Project.svelte') },
 ];
