@@ -40,7 +40,7 @@ http::Response list_sessions_route(AppState& state, http::Request& request) {
       {"awaitingInputSessionIds", to_json(state.sessions->waiting_ids())},
       {"completionNotificationSuppressedSessionIds", JsonArray()},
       {"sessionUiStateRevision", state.session_ui.load().revision},
-      {"subagentsActiveSessionIds", JsonArray()},
+      {"subagentsActiveSessionIds", to_json(state.subagents->parents_at_work())},
   });
   text.append("],").append(rest, 1);
   return json_text_response(std::move(text));
