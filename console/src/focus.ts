@@ -16,7 +16,9 @@ export function focusWhenThere(find: () => HTMLElement | null | undefined): () =
   const stop = () => observer.disconnect();
   const wait = setTimeout(stop, 5000);
   function look() {
-    const found = find();
+    // Rows of lists are there before they are seen.
+    const first = find();
+    const found = first?.checkVisibility({ visibilityProperty: true }) ? first : null;
     const isElsewhere = document.activeElement !== before && document.activeElement !== document.body;
     if (!found && !isElsewhere) return;
     clearTimeout(wait);
@@ -25,7 +27,7 @@ export function focusWhenThere(find: () => HTMLElement | null | undefined): () =
     found?.scrollIntoView({ block: 'nearest' });
     found?.focus({ preventScroll: true });
   }
-  observer.observe(document.body, { childList: true, subtree: true, attributes: true, attributeFilter: ['disabled'] });
+  observer.observe(document.body, { childList: true, subtree: true, attributes: true, attributeFilter: ['disabled', 'style'] });
   look();
   return stop;
 }

@@ -1,7 +1,8 @@
 // The frame around the talk: what stands open, the box, the keyboard, a phone, and those who see or hear otherwise.
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { openWorkbench } from './workbench.mjs';
 
@@ -156,11 +157,18 @@ test('screen readers and weak eyes find nothing amiss in any view', async (t) =>
   await bench.begin('Look at it');
   await see('done in');
   await look('talk');
+  writeFileSync(join(bench.project, 'new.ts'), 'export const a = 1;\n');
   await page.keyboard.press('Alt+c');
   await look('changes');
+  await page.keyboard.press('Alt+l');
+  await page.getByRole('region', { name: 'Files' }).getByRole('button', { name: 'new.ts' }).click();
+  await page.getByRole('textbox', { name: /new.ts/ }).waitFor();
+  await page.keyboard.press('Alt+r');
+  await page.getByRole('textbox', { name: 'Terminal input' }).waitFor();
+  await look('files and terminal');
   await page.keyboard.press('Control+k');
   await look('box');
-  for (const path of ['', 'settings/appearance', 'settings/models', 'settings/agent', 'settings/project']) {
+  for (const path of ['', 'settings/appearance', 'settings/models', 'settings/agent', 'settings/servers', 'settings/project']) {
     await page.goto(bench.url + path);
     await page.getByRole('heading', { level: 1 }).waitFor();
     await look(path || 'start');

@@ -2,14 +2,25 @@
 import { t } from '../stores/preferences.svelte';
 import { reach } from './reach.svelte';
 import type {
+  Account,
+  AppUpdate,
   Backend,
   ConnectionTest,
   CustomProvider,
+  EditableText,
   EnabledModels,
   EntryTime,
+  FileEntry,
   FolderListing,
+  GitCommit,
+  GitCommitDetails,
+  GitDiff,
+  GitFile,
   GitStatus,
   KeyProvider,
+  McpServer,
+  McpSignIn,
+  McpTest,
   Models,
   ModelsConfig,
   NewSession,
@@ -54,9 +65,10 @@ export function plain(text: string): string {
 }
 
 async function request<T>(method: string, path: string, body?: unknown): Promise<T> {
+  const json = { headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) };
   const response = await fetch(path, {
     method,
-    ...(body === undefined ? {} : { headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }),
+    ...(body === undefined ? {} : body instanceof FormData ? { body } : json),
   }).catch(() => {
     reach.isLost = true;
     throw new Error(t('unreachable'));
@@ -87,6 +99,7 @@ export type ForkOptions = { entryId?: string } | { cwd: string };
 
 const part = encodeURIComponent;
 const agent = (id: string) => `/api/agent/${part(id)}`;
+const file = (path: string) => '/api/files' + path.split('/').map(part).join('/');
 const session = (id: string) => `/api/sessions/${part(id)}`;
 
 export const api = {
@@ -152,6 +165,81 @@ export const api = {
   deleteSession: (id: string) => request<unknown>('DELETE', session(id)),
 
   gitStatus: (cwd: string) => request<GitStatus>('GET', `/api/git/status?stats=1&cwd=${part(cwd)}`),
+  gitDiff: (cwd: string, path: string, { oldPath, ignoresBlanks }: { oldPath?: string; ignoresBlanks?: boolean } = {}) =>
+    request<GitDiff>(
+      'GET',
+      `/api/git/diff?cwd=${part(cwd)}&path=${part(path)}` +
+        (oldPath ? `&oldPath=${part(oldPath)}` : '') +
+        (ignoresBlanks ? '&whitespace=ignore' : ''),
+    ),
+  untracked: (cwd: string, path: string) =>
+    request<{ files: GitFile[] }>('GET', `/api/git/untracked?cwd=${part(cwd)}&path=${part(path)}`).then(
+      (answer) => answer.files,
+    ),
+  gitHistory: (cwd: string, limit: number, skip: number) =>
+    request<{ commits: GitCommit[] }>('GET', `/api/git/history?cwd=${part(cwd)}&limit=${limit}&skip=${skip}`).then(
+      (answer) => answer.commits,
+    ),
+  gitCommit: (cwd: string, sha: string) =>
+    request<GitCommitDetails>('GET', `/api/git/commit?cwd=${part(cwd)}&sha=${sha}`),
+  commitDiff: (cwd: string, sha: string, path: string, oldPath?: string | null, ignoresBlanks = false) =>
+    request<{ patch: string }>(
+      'GET',
+      `/api/git/commit-diff?cwd=${part(cwd)}&sha=${sha}&path=${part(path)}` +
+        (oldPath ? `&oldPath=${part(oldPath)}` : '') +
+        (ignoresBlanks ? '&whitespace=ignore' : ''),
+    ).then((answer) => answer.patch),
+  /** An address of a picture, as it was in a version of the repository. */
+  oldPicture: (cwd: string, rev: string, path: string) =>
+    `/api/git/commit-blob?cwd=${part(cwd)}&rev=${rev}&path=${part(path)}`,
+
+  editableText: (path: string) => request<EditableText>('GET', `${file(path)}?type=edit`),
+  saveText: (path: string, text: string, base: string) =>
+    request<unknown>('POST', `${file(path)}?type=write`, { text, base }),
+  /** With the id of one that there is, it is that one. */
+  openTerminal: (id: string, cwd: string) => request<unknown>('POST', '/api/terminal', { id, cwd }),
+  hasTerminal: (id: string) =>
+    request<unknown>('GET', `/api/terminal/${id}`).then(
+      () => true,
+      (error: unknown) => {
+        if (error instanceof ApiError && error.status === 404) return false;
+        throw error;
+      },
+    ),
+  closeTerminal: (id: string) => request<unknown>('DELETE', `/api/terminal/${id}`),
+
+  listFolder: (path: string) =>
+    request<{ entries: FileEntry[] }>('GET', `${file(path)}?type=list`).then((answer) => answer.entries),
+  makeFolder: (path: string, name: string) => request<unknown>('POST', `${file(path)}?type=mkdir`, { name }),
+  renameFile: (path: string, name: string) => request<unknown>('POST', `${file(path)}?type=rename`, { name }),
+  moveFile: (path: string, destination: string) =>
+    request<unknown>('POST', `${file(path)}?type=move`, { destination }),
+  deleteFile: (path: string) => request<unknown>('DELETE', file(path)),
+  /** Lets a link of the project lead out of it. */
+  allowLink: (path: string) => request<unknown>('POST', `${file(path)}?type=allow-link`, { target: path }),
+  checkUpload: (folder: string, uploads: readonly { path: string }[]) =>
+    request<{ conflicts: string[] }>('POST', `${file(folder)}?type=upload-check`, {
+      paths: uploads.map(({ path }) => path),
+    }),
+  /** Returns what went wrong. */
+  upload: (folder: string, uploads: readonly { path: string; file: File }[], conflict: 'replace' | 'skip') => {
+    const form = new FormData();
+    for (const { path, file } of uploads) {
+      form.append('paths', path);
+      form.append('files', file);
+    }
+    return request<{ errors: { name: string; error: string }[] }>(
+      'POST',
+      `${file(folder)}?type=upload&conflict=${conflict}`,
+      form,
+    ).then(({ errors }) => errors.map(({ name, error }) => `${name}: ${error}`));
+  },
+  download: (path: string) => `${file(path)}?type=download`,
+  /** An address of a document as a page. */
+  documentPage: (path: string) => `${file(path)}?type=preview`,
+  /** An address of what the file holds. */
+  fileBytes: (path: string) => `${file(path)}?type=read`,
+
   skills: (cwd: string) =>
     request<{ skills: Skill[] }>('GET', `/api/skills?cwd=${part(cwd)}`).then((answer) => answer.skills),
 
@@ -186,6 +274,31 @@ export const api = {
     ),
   trust: (cwd: string) => request<ProjectTrust>('GET', `/api/project-trust?cwd=${part(cwd)}`),
   setTrust: (cwd: string, trusted: boolean) => request<ProjectTrust>('POST', '/api/project-trust', { cwd, trusted }),
+
+  accounts: () => request<{ providers: Account[] }>('GET', '/api/auth/providers').then((answer) => answer.providers),
+  answerSignIn: (provider: string, token: string, code: string) =>
+    request<unknown>('POST', `/api/auth/login/${part(provider)}`, { token, code }),
+  signOut: (provider: string) => request<unknown>('POST', `/api/auth/logout/${part(provider)}`),
+
+  mcpServers: (cwd: string) =>
+    request<{ servers: McpServer[] }>('GET', '/api/mcp' + (cwd && `?cwd=${part(cwd)}`)).then(
+      (answer) => answer.servers,
+    ),
+  changeMcp: (cwd: string, change: object) =>
+    request<{ servers: McpServer[] }>('POST', '/api/mcp', { ...(cwd && { cwd }), ...change }).then(
+      (answer) => answer.servers,
+    ),
+  testMcp: (cwd: string, { name, scope }: McpServer) =>
+    request<{ result: McpTest }>('POST', '/api/mcp/test', { name, scope, ...(cwd && { cwd }) }).then(
+      (answer) => answer.result,
+    ),
+  startMcpSignIn: (cwd: string, { name, scope }: McpServer) =>
+    request<McpSignIn>('POST', '/api/mcp/sign-in', { name, scope, ...(cwd && { cwd }) }),
+  mcpSignIn: (id: string) => request<McpSignIn>('GET', `/api/mcp/sign-in/${part(id)}`),
+  finishMcpSignIn: (id: string, redirectUrl: string) =>
+    request<McpSignIn>('POST', `/api/mcp/sign-in/${part(id)}`, { redirectUrl }),
+
+  appUpdate: () => request<AppUpdate>('GET', '/api/app-update'),
 
   keyProviders: () =>
     request<{ apiKeyProviders: KeyProvider[] }>('GET', '/api/auth/providers').then((answer) => answer.apiKeyProviders),

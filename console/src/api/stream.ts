@@ -97,6 +97,11 @@ class Stream {
     };
   }
 
+  /** Tells something to what a channel comes from. Nothing answers, and nobody hears it while the connection is lost. */
+  tell(channel: string, payload: object): void {
+    this.send({ op: 'cmd', channel, payload });
+  }
+
   /** Tells whether the server is connected, from the first change on. */
   watch(watcher: (connected: boolean) => void): void {
     this.watchers.add(watcher);

@@ -203,6 +203,56 @@ export interface GitStatus {
   deletions: number;
 }
 
+export interface GitDiff {
+  kind: 'text' | 'binary' | 'no_changes' | 'too_large' | 'unsupported' | 'directory';
+  patch?: string;
+  additions: number;
+  deletions: number;
+  /** The patch isn't whole. */
+  truncated: boolean;
+}
+
+export interface GitCommit {
+  sha: string;
+  shortSha: string;
+  author: string;
+  date: string;
+  subject: string;
+  refs: string[];
+}
+
+export interface GitCommitFile {
+  path: string;
+  oldPath: string | null;
+  status: 'added' | 'deleted' | 'renamed' | 'copied' | 'modified';
+  additions: number;
+  deletions: number;
+  binary: boolean;
+}
+
+export interface GitCommitDetails extends GitCommit {
+  body: string;
+  files: GitCommitFile[];
+}
+
+export interface FileEntry {
+  name: string;
+  isDir: boolean;
+}
+
+/** A file's text with the line ends of editors. */
+export interface EditableText {
+  editable: boolean;
+  /** Why it isn't. */
+  reason?: 'symlink' | 'access' | 'size' | 'encoding' | 'binary';
+  text?: string;
+  /** Tells versions apart. */
+  sha256?: string;
+  mixedLineEndings?: boolean;
+  /** It belongs to no open project. */
+  external: boolean;
+}
+
 /** Milliseconds since 1970, where set. */
 export interface SessionMarks {
   pinnedAt?: number;
@@ -270,6 +320,55 @@ export interface ProjectTrust {
   requiresTrust: boolean;
   trusted: boolean;
   decision: boolean | null;
+}
+
+/** What a sign-in tells, and asks when it has a token. */
+export interface SignInEvent {
+  type: 'auth' | 'device_code' | 'progress' | 'prompt_request' | 'select_request' | 'success' | 'error' | 'cancelled';
+  message?: string;
+  token?: string;
+  url?: string;
+  instructions?: string | null;
+  placeholder?: string;
+  options?: (string | { id?: string; label?: string })[];
+  userCode?: string;
+  verificationUri?: string;
+  expiresInSeconds?: number;
+}
+
+export interface Account {
+  id: string;
+  name: string;
+  loggedIn: boolean;
+}
+
+export interface McpServer {
+  name: string;
+  scope: 'global' | 'project';
+  enabled: boolean;
+  command?: string;
+  args: string[];
+  url?: string;
+  /** A login is stored and sent. */
+  usesOAuth: boolean;
+}
+
+export interface McpTest {
+  state: 'connected' | 'failed';
+  error?: string;
+  tools: { name: string; description: string | null }[];
+}
+
+export interface McpSignIn {
+  flowId: string;
+  phase: 'authorize' | 'done' | 'cancelled';
+  authorizationUrl?: string;
+}
+
+export interface AppUpdate {
+  latestVersion: string;
+  updateAvailable: boolean;
+  releaseUrl: string;
 }
 
 export interface KeyProvider {

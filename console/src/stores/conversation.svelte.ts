@@ -34,6 +34,9 @@ export class Conversation {
    */
   place = $state<string | null>(null);
 
+  /** When its agent got the tools that it has. */
+  equippedAt = $state(Date.now());
+
   /** Settled when nothing that happens from now on is missed, or when the stream keeps us waiting. */
   readonly joined: Promise<void>;
 
@@ -361,6 +364,13 @@ export class Conversation {
       this.outbox.forget(draft);
       throw error;
     }
+  }
+
+  /** Wakes the agent anew, with the tools, skills and settings that there are now. */
+  async reload(): Promise<void> {
+    await this.command('reload');
+    this.equippedAt = Date.now();
+    await this.read();
   }
 
   private forgetQuestion(id: string): void {

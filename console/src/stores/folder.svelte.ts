@@ -20,6 +20,11 @@ export class Folder {
     return this.parts.get(Kind) as Part;
   }
 
+  /** The whole path of a file that is named from here. */
+  pathOf = (name: string) => (name.startsWith('/') ? name : `${this.path}/${name.replace(/^\.\//, '')}`);
+  /** As short as it is clear. */
+  nameOf = (path: string) => (path.startsWith(`${this.path}/`) ? path.slice(this.path.length + 1) : path);
+
   /** How its pane was left. */
   get left(): Shown {
     return JSON.parse(localStorage.getItem(this.place) ?? '{}') as Shown;

@@ -27,6 +27,10 @@ export interface CodeOptions {
   original: string | null;
   /** Finds them, where git's own are wanted. */
   compare?: (before: string, now: string) => readonly Change[];
+  /** Of its lines, where they aren't counted from 1; 0 shows none. */
+  numbers?: readonly number[];
+  /** What Ctrl+S does here. */
+  save?: () => void;
   /** Told of what the person changes. Without it nobody can. */
   change?: (text: string) => void;
 }
@@ -93,7 +97,7 @@ export class CodeEditor {
 
   /** In a shadow root, because the page forbids the style elements that it would make elsewhere. */
   constructor(root: ShadowRoot, options: CodeOptions) {
-    const { label, text, path, original, compare, change } = options;
+    const { label, text, path, original, compare, numbers, save, change } = options;
     const isProse = /\.(md|markdown|txt|rst)$/i.test(path);
     this.view = new EditorView({
       root,
@@ -101,7 +105,9 @@ export class CodeEditor {
       state: EditorState.create({
         doc: text,
         extensions: [
-          lineNumbers(),
+          lineNumbers(
+            numbers && { formatNumber: (line) => String(numbers[line - 1] || '') },
+          ),
           drawSelection(),
           highlightActiveLine(),
           highlightSelectionMatches(),
@@ -115,6 +121,7 @@ export class CodeEditor {
           this.language.of([]),
           this.difference.of(differences(original, compare)),
           change ? [history(), indentOnInput(), keymap.of([indentWithTab])] : [readOnly],
+          save ? keymap.of([{ key: 'Mod-s', preventDefault: true, run: () => (save(), true) }]) : [],
           // One of these keys opens the files beside the talk.
           keymap.of([...searchKeymap, ...historyKeymap, ...defaultKeymap.filter(({ key }) => key !== 'Alt-l')]),
           EditorView.updateListener.of((update) => {

@@ -21,7 +21,7 @@ export const sections: readonly Section[] = [
   {
     id: 'models',
     name: 'models',
-    holds: ['defaultModel', 'defaultLevel', 'keys', 'ownServers', 'offeredModels', 'proxy'],
+    holds: ['defaultModel', 'defaultLevel', 'accounts', 'keys', 'ownServers', 'offeredModels', 'proxy'],
     load: () => import('./Models.svelte'),
   },
   {
@@ -29,6 +29,12 @@ export const sections: readonly Section[] = [
     name: 'agentSettings',
     holds: ['tools', 'queueModes', 'notices', 'engine'],
     load: () => import('./Agent.svelte'),
+  },
+  {
+    id: 'servers',
+    name: 'serverSettings',
+    holds: ['mcpServers'],
+    load: () => import('./Servers.svelte'),
   },
   { id: 'project', name: 'projectSettings', holds: ['trust'], load: () => import('./Project.svelte') },
 ];

@@ -1,0 +1,11 @@
+// Whether servers or skills have changed since an agent got its tools: then it can take them over.
+let changedAt = $state(0);
+
+export const equipment = {
+  get changedAt(): number {
+    return changedAt;
+  },
+  changed(): void {
+    changedAt = Date.now();
+  },
+};

@@ -1,0 +1,119 @@
+// A file that someone reads or changes: what the disk has, and what they have made of it, which survives a reload.
+import { api, ApiError, words } from '../api/client';
+import { stream } from '../api/stream';
+import type { EditableText } from '../api/types';
+import type { Folder } from './folder.svelte';
+import { keep } from './preferences.svelte';
+
+/** Made from the disk's text with that digest. */
+interface Unsaved {
+  text: string;
+  base: string;
+}
+
+export class TextFile {
+  /** Null until it was read. */
+  disk = $state.raw<EditableText | null>(null);
+  /** Null when nothing is unsaved. */
+  unsaved = $state.raw<Unsaved | null>(null);
+  /** Rises when the disk has another one. */
+  version = $state(0);
+  private watchers = 0;
+  private leave = () => {};
+  error = $state('');
+  isSaving = $state(false);
+
+  constructor(
+    readonly path: string,
+    private readonly folder: Folder,
+  ) {
+    const kept = localStorage.getItem(this.place);
+    if (kept) this.unsaved = JSON.parse(kept) as Unsaved;
+  }
+
+  private get place(): string {
+    return `corvid-file:${this.path}`;
+  }
+  get text(): string {
+    return this.unsaved?.text ?? this.disk?.text ?? '';
+  }
+  /** Somebody else has changed it since: both texts stand side by side until the person chooses. */
+  get isInConflict(): boolean {
+    return this.unsaved !== null && this.disk !== null && this.unsaved.base !== this.disk.sha256;
+  }
+
+  async read(): Promise<void> {
+    try {
+      const disk = await api.editableText(this.path);
+      if (disk.sha256 !== this.disk?.sha256 || !disk.editable) this.disk = disk;
+      if (disk.editable && this.unsaved?.text === disk.text) this.forget();
+      this.error = '';
+    } catch (error) {
+      this.error = words(error);
+    }
+  }
+
+  /** Called while somebody looks at it. Returns the end of that. */
+  watch(): () => void {
+    if (this.watchers++ === 0) {
+      const read = () => {
+        this.version++;
+        if (this.disk) void this.read();
+      };
+      this.leave = stream.subscribe(`file:${this.path}`, { event: read, resync: read, refused() {} }, 'version');
+    }
+    return () => {
+      if (--this.watchers === 0) this.leave();
+    };
+  }
+
+  change(text: string): void {
+    if (text === this.disk?.text) return this.forget();
+    this.unsaved = { text, base: this.unsaved?.base ?? this.disk?.sha256 ?? '' };
+    keep(this.place, JSON.stringify(this.unsaved));
+  }
+
+  /** Goes on from what the disk has. */
+  forget(): void {
+    this.unsaved = null;
+    localStorage.removeItem(this.place);
+  }
+
+  /** Goes on from one's own text: the next save replaces what the disk has now. */
+  keepOwn(): void {
+    if (this.unsaved && this.disk?.sha256) this.unsaved = { ...this.unsaved, base: this.disk.sha256 };
+  }
+
+  async save(): Promise<void> {
+    const saved = this.unsaved;
+    if (!saved || this.isSaving) return;
+    this.isSaving = true;
+    try {
+      await api.saveText(this.path, saved.text, saved.base);
+      // What was typed meanwhile is still unsaved.
+      const later = this.unsaved?.text;
+      this.forget();
+      await this.read();
+      if (later !== undefined && later !== saved.text) this.change(later);
+      this.folder.news++;
+    } catch (error) {
+      // Somebody was quicker: their text has to be seen first.
+      if (error instanceof ApiError && error.status === 409) await this.read();
+      else this.error = words(error);
+    }
+    this.isSaving = false;
+  }
+}
+
+/** The files of a folder that were opened: the views share them. */
+export class TextFiles {
+  private readonly files = new Map<string, TextFile>();
+
+  constructor(private readonly folder: Folder) {}
+
+  open(path: string): TextFile {
+    let file = this.files.get(path);
+    if (!file) this.files.set(path, (file = new TextFile(path, this.folder)));
+    return file;
+  }
+}

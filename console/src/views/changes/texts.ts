@@ -1,0 +1,25 @@
+import type { Text } from '../../texts';
+
+export const texts = {
+  noRepository: ['No git repository here.', '此处没有 git 仓库。', '此處沒有 git 儲存庫。'],
+  nothingChanged: ['Nothing has changed since the last commit.', '自上次提交以来没有更改。', '自上次提交以來沒有變更。'],
+  choose: ['Choose a file to see what has changed in it.', '选择一个文件以查看其更改。', '選擇一個檔案以檢視其變更。'],
+  list: ['Changed files and commits', '已更改的文件和提交', '已變更的檔案和提交'],
+  ignoreBlanks: ['Hide changes of blanks', '隐藏空白更改', '隱藏空白變更'],
+  next: ['Next change', '下一处更改', '下一處變更'],
+  previous: ['Previous change', '上一处更改', '上一處變更'],
+  before: ['Before', '之前', '之前'],
+  now: ['Now', '现在', '現在'],
+  binary: ['This file is no text.', '此文件不是文本。', '此檔案不是文字。'],
+  tooLarge: ['This file is too large to show its changes.', '此文件太大，无法显示更改。', '此檔案太大，無法顯示變更。'],
+  onlyBlanks: ['Only blanks have changed.', '只有空白更改。', '只有空白變更。'],
+  newFile: ['This file is new.', '此文件是新的。', '此檔案是新的。'],
+  cut: ['Only the beginning is shown.', '仅显示开头部分。', '僅顯示開頭部分。'],
+  untracked: ['new', '新', '新'],
+  added: ['added', '已添加', '已新增'],
+  deleted: ['deleted', '已删除', '已刪除'],
+  renamed: ['renamed', '已重命名', '已重新命名'],
+  copied: ['copied', '已复制', '已複製'],
+  modified: ['changed', '已更改', '已變更'],
+  conflict: ['in conflict', '冲突', '衝突'],
+} as const satisfies Record<string, Text>;

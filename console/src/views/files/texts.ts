@@ -1,0 +1,31 @@
+import type { Text } from '../../texts';
+
+export const texts = {
+  tree: ['Files of the project', '项目文件', '專案檔案'],
+  empty: ['This folder is empty.', '此文件夹为空。', '此資料夾是空的。'],
+  choose: ['Choose a file, or find one with Ctrl+K.', '选择一个文件，或用 Ctrl+K 查找。', '選擇一個檔案，或用 Ctrl+K 尋找。'],
+  newFile: ['New file', '新建文件', '新增檔案'],
+  newFolder: ['New folder', '新建文件夹', '新增資料夾'],
+  name: ['Name', '名称', '名稱'],
+  move: ['Move', '移动', '移動'],
+  moveTo: ['Folder to move it to', '移动到的文件夹', '要移至的資料夾'],
+  download: ['Download', '下载', '下載'],
+  upload: ['Add files', '添加文件', '加入檔案'],
+  deleteFile: ['Delete {0} for good?', '永久删除 {0}？', '永久刪除 {0}？'],
+  deleteFolder: [
+    'Delete {0} for good, with everything in it?',
+    '永久删除 {0} 及其中的所有内容？',
+    '永久刪除 {0} 及其中的所有內容？',
+  ],
+  replace: ['Replace {0}?', '替换 {0}？', '取代 {0}？'],
+  replaceIt: ['Replace', '替换', '取代'],
+  tooLarge: ['{0} is larger than 100 MB.', '{0} 超过 100 MB。', '{0} 超過 100 MB。'],
+  preview: ['Preview', '预览', '預覽'],
+  text: ['Text', '文本', '文字'],
+  outside: [
+    '{0} leads out of this project. Open it all the same?',
+    '{0} 指向此项目之外。仍要打开吗？',
+    '{0} 指向此專案之外。仍要開啟嗎？',
+  ],
+  open: ['Open', '打开', '開啟'],
+} as const satisfies Record<string, Text>;

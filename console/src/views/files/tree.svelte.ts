@@ -1,0 +1,98 @@
+// The folders of a project that are open, and what is in them.
+import { api } from '../../api/client';
+import { stream } from '../../api/stream';
+import type { FileEntry } from '../../api/types';
+import type { Folder } from '../../stores/folder.svelte';
+
+export interface Row {
+  path: string;
+  name: string;
+  depth: number;
+  isFolder: boolean;
+  isOpen: boolean;
+}
+
+/** Of the 64 channels that a tab has, so that others find some. Folders beyond are read again with the news. */
+const mostWatched = 40;
+
+export class Tree {
+  private folders = $state.raw<ReadonlyMap<string, readonly FileEntry[]>>(new Map());
+  private readonly watched = new Map<string, () => void>();
+
+  constructor(private readonly folder: Folder) {}
+
+  get isRead(): boolean {
+    return this.folders.has(this.folder.path);
+  }
+
+  get rows(): Row[] {
+    const rows: Row[] = [];
+    const add = (folder: string, depth: number) => {
+      for (const { name, isDir } of this.folders.get(folder) ?? []) {
+        const path = `${folder}/${name}`;
+        const isOpen = this.folders.has(path);
+        rows.push({ path, name, depth, isFolder: isDir, isOpen });
+        if (isOpen) add(path, depth + 1);
+      }
+    };
+    add(this.folder.path, 0);
+    return rows;
+  }
+
+  async open(path: string): Promise<void> {
+    const entries = await api.listFolder(path);
+    this.folders = new Map(this.folders).set(path, entries);
+    this.watch(path);
+  }
+
+  close(path: string): void {
+    const kept = [...this.folders].filter(([other]) => other !== path && !other.startsWith(`${path}/`));
+    this.folders = new Map(kept);
+    for (const [other, leave] of this.watched)
+      if (!this.folders.has(other)) {
+        leave();
+        this.watched.delete(other);
+      }
+  }
+
+  /** Opens all that a file lies in. */
+  async reveal(path: string): Promise<void> {
+    if (!path.startsWith(`${this.folder.path}/`)) return;
+    const parts = path.slice(this.folder.path.length + 1).split('/');
+    let folder = this.folder.path;
+    for (const part of ['', ...parts.slice(0, -1)]) {
+      if (part) folder += `/${part}`;
+      if (!this.folders.has(folder)) await this.open(folder);
+    }
+  }
+
+  /** Reads what is open again, and changes only what has changed. */
+  async refresh(): Promise<void> {
+    await Promise.all([...this.folders.keys()].map((path) => this.readAgain(path)));
+  }
+
+  private async readAgain(path: string): Promise<void> {
+    try {
+      const entries = await api.listFolder(path);
+      const before = this.folders.get(path);
+      const isSame = before?.length === entries.length && before.every(({ name }, at) => name === entries[at]?.name);
+      if (before && !isSame) this.folders = new Map(this.folders).set(path, entries);
+    } catch {
+      // It is gone, and so is its row.
+      if (path !== this.folder.path) this.close(path);
+    }
+  }
+
+  private watch(path: string): void {
+    if (this.watched.has(path) || this.watched.size >= mostWatched) return;
+    const read = () => void this.readAgain(path);
+    // A folder's time changes with its entries.
+    this.watched.set(path, stream.subscribe(`file:${path}`, { event: read, resync: read, refused() {} }, 'version'));
+  }
+
+  /** Nobody looks at it any more. */
+  rest(): void {
+    for (const leave of this.watched.values()) leave();
+    this.watched.clear();
+  }
+}

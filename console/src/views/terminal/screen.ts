@@ -1,0 +1,190 @@
+// What xterm.js draws, made to fit this page. Loaded with the first terminal.
+import { FitAddon } from '@xterm/addon-fit';
+import { Terminal, type ITheme } from '@xterm/xterm';
+import '@xterm/xterm/css/xterm.css';
+import { stream } from '../../api/stream';
+import { t } from '../../stores/preferences.svelte';
+import { texts } from './texts';
+
+interface TerminalEvent {
+  type: 'output' | 'exit' | 'cwd';
+  data?: string;
+  /** How much there was up to its end, in bytes. */
+  offset?: number;
+  /** It begins anew, with what the server has kept. */
+  reset?: boolean;
+  exitCode?: number;
+}
+
+interface Handlers {
+  title: (text: string) => void;
+  ended: (code: number | null) => void;
+}
+
+/** Drawing comes after what the program prints. More than this doesn't wait: the server keeps the end of it. */
+const mostWaiting = 1 << 20;
+/** The server takes 65,536 bytes at once, and a letter has up to four. */
+const slice = 16_000;
+
+/** The page's policy forbids style elements, which xterm.js makes: their text goes into a sheet instead. */
+const stand = 'corvid-style';
+
+const usual = document.createElement.bind(document);
+const createElement = (name: string) => usual(name === 'style' ? stand : name);
+
+// Text in 24-bit colours gets its style as an attribute. The policy forbids that, but not to set the same properties.
+HTMLSpanElement.prototype.setAttribute = function (name, value) {
+  if (name === 'style') this.style.cssText = value;
+  else Element.prototype.setAttribute.call(this, name, value);
+};
+
+function colors(): ITheme {
+  const style = getComputedStyle(document.documentElement);
+  const color = (name: string) => style.getPropertyValue(`--${name}`).trim();
+  return {
+    background: color('ground-side'),
+    foreground: color('text'),
+    cursor: color('text'),
+    cursorAccent: color('ground-side'),
+    selectionBackground: color('accent-ground'),
+    black: color('text'),
+    red: color('bad'),
+    green: color('good'),
+    yellow: color('code-number'),
+    blue: color('accent'),
+    magenta: color('code-keyword'),
+    cyan: color('code-name'),
+    white: color('text-quiet'),
+  };
+}
+
+export class Screen {
+  private readonly terminal: Terminal;
+  private readonly fit = new FitAddon();
+  private readonly sheet = new CSSStyleSheet();
+  private readonly observers: (ResizeObserver | MutationObserver)[] = [];
+  private readonly channel: string;
+  private leave = () => {};
+  private waiting = 0;
+  private isAway = false;
+  private hasKeys = false;
+
+  constructor(
+    id: string,
+    place: HTMLElement,
+    private readonly handlers: Handlers,
+  ) {
+    this.channel = `terminal:${id}`;
+    Terminal.strings.promptLabel = t(texts.input);
+    Terminal.strings.tooMuchOutput = t(texts.tooMuch);
+    this.terminal = new Terminal({
+      fontFamily: getComputedStyle(document.documentElement).getPropertyValue('--font-code'),
+      fontSize: 13,
+      minimumContrastRatio: 4.5,
+      scrollback: 5000,
+      theme: colors(),
+    });
+    this.terminal.loadAddon(this.fit);
+    this.terminal.attachCustomKeyEventHandler((event) => this.isForShell(event));
+    this.open(place);
+    this.terminal.onData((data) => this.type(data));
+    this.terminal.onBinary((data) => this.type(data));
+    this.terminal.onTitleChange(handlers.title);
+    this.terminal.textarea?.addEventListener('focus', () => {
+      this.hasKeys = true;
+      this.tellSize();
+    });
+    this.terminal.textarea?.addEventListener('blur', () => (this.hasKeys = false));
+    this.follow();
+  }
+
+  private open(place: HTMLElement): void {
+    document.createElement = createElement as typeof document.createElement;
+    try {
+      this.terminal.open(place);
+    } finally {
+      // The prototype has the usual one.
+      Reflect.deleteProperty(document, 'createElement');
+    }
+    document.adoptedStyleSheets = [...document.adoptedStyleSheets, this.sheet];
+    const dress = () => {
+      const styles = [...place.querySelectorAll(stand)].map((element) => element.textContent ?? '');
+      this.sheet.replaceSync(styles.join('\n'));
+    };
+    dress();
+    const styles = new MutationObserver((changes) => {
+      if (changes.some(({ target }) => target.nodeName.toLowerCase() === stand)) dress();
+    });
+    styles.observe(place, { childList: true, subtree: true });
+    const size = new ResizeObserver(() => {
+      this.fit.fit();
+      if (this.hasKeys) this.tellSize();
+    });
+    size.observe(place);
+    const theme = new MutationObserver(() => (this.terminal.options.theme = colors()));
+    theme.observe(document.documentElement, { attributeFilter: ['data-theme'] });
+    this.observers.push(styles, size, theme);
+  }
+
+  /** The size follows the page where somebody types. */
+  private tellSize(): void {
+    stream.tell(this.channel, { type: 'resize', cols: this.terminal.cols, rows: this.terminal.rows });
+  }
+
+  /** All keys are, but for copying what is selected, and one that leads back. */
+  private isForShell(event: KeyboardEvent): boolean {
+    const isCopy = event.ctrlKey && event.key.toLowerCase() === 'c' && this.terminal.hasSelection();
+    const isBack = event.altKey && event.code === 'KeyM';
+    return !isCopy && !isBack;
+  }
+
+  type(data: string): void {
+    for (let at = 0; at < data.length; at += slice)
+      stream.tell(this.channel, { type: 'input', data: data.slice(at, at + slice) });
+  }
+
+  private follow(): void {
+    this.isAway = false;
+    this.leave = stream.subscribe<TerminalEvent>(
+      this.channel,
+      {
+        event: (event) => this.take(event),
+        resync() {},
+        refused: () => this.handlers.ended(null),
+      },
+      'offset',
+    );
+  }
+
+  private take({ type, data = '', offset = 0, reset, exitCode }: TerminalEvent): void {
+    if (type === 'exit') this.handlers.ended(exitCode ?? 0);
+    if (type !== 'output') return;
+    let text = data;
+    if (reset) {
+      this.terminal.reset();
+      // What is left of a longer text begins somewhere in a line, perhaps in a colour's code.
+      if (offset > new TextEncoder().encode(data).length) text = data.slice(data.indexOf('\n') + 1);
+    }
+    this.waiting += text.length;
+    this.terminal.write(text, () => {
+      this.waiting -= text.length;
+      if (this.isAway && this.waiting === 0) this.follow();
+    });
+    if (this.waiting > mostWaiting && !this.isAway) {
+      this.isAway = true;
+      this.leave();
+    }
+  }
+
+  focus(): void {
+    this.terminal.focus();
+  }
+
+  close(): void {
+    this.isAway = false;
+    this.leave();
+    this.observers.forEach((observer) => observer.disconnect());
+    document.adoptedStyleSheets = document.adoptedStyleSheets.filter((sheet) => sheet !== this.sheet);
+    this.terminal.dispose();
+  }
+}

@@ -1,0 +1,64 @@
+// The terminals of a folder. Every page finds the same ones: nothing lists them, so their ids come from the folder.
+import { api } from '../../api/client';
+import type { Folder } from '../../stores/folder.svelte';
+
+const most = 8;
+
+/** 32 hexadecimal digits. Pages that came without encryption have no digests of their own. */
+export function idOf(text: string): string {
+  const parts = [0x9e3779b9, 0x85ebca6b, 0xc2b2ae35, 0x27d4eb2f];
+  for (let round = 0; round < 2; round++)
+    for (const letter of text)
+      parts.forEach((part, index) => {
+        const mixed = Math.imul(part ^ (letter.codePointAt(0) ?? 0) ^ (parts[(index + 1) % 4] ?? 0), 0x01000193 + 2 * index);
+        parts[index] = (mixed ^ (mixed >>> 15)) >>> 0;
+      });
+  return parts.map((part) => part.toString(16).padStart(8, '0')).join('');
+}
+
+export interface TerminalInfo {
+  id: string;
+  number: number;
+}
+
+export class Terminals {
+  list = $state.raw<readonly TerminalInfo[]>([]);
+  /** As their shells call them. */
+  titles = $state<Record<string, string>>({});
+  chosen = $state('');
+
+  constructor(private readonly folder: Folder) {}
+
+  private info(number: number): TerminalInfo {
+    return { id: idOf(`${this.folder.path} ${number}`), number };
+  }
+
+  /** Finds those that were opened anywhere, or opens the first. */
+  async find(): Promise<void> {
+    const all = Array.from({ length: most }, (_, index) => this.info(index + 1));
+    const isThere = await Promise.all(all.map(({ id }) => api.hasTerminal(id)));
+    this.list = all.filter((_, index) => isThere[index]);
+    if (this.list.length === 0) await this.add();
+    else if (!this.list.some(({ id }) => id === this.chosen)) this.chosen = this.list[0]?.id ?? '';
+  }
+
+  get hasRoom(): boolean {
+    return this.list.length < most;
+  }
+
+  async add(): Promise<void> {
+    const numbers = new Set(this.list.map(({ number }) => number));
+    let number = 1;
+    while (numbers.has(number)) number++;
+    const added = this.info(number);
+    await api.openTerminal(added.id, this.folder.path);
+    this.list = [...this.list, added].sort((one, other) => one.number - other.number);
+    this.chosen = added.id;
+  }
+
+  async close(id: string): Promise<void> {
+    await api.closeTerminal(id);
+    this.list = this.list.filter((other) => other.id !== id);
+    if (this.chosen === id) this.chosen = this.list[0]?.id ?? '';
+  }
+}

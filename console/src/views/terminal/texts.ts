@@ -1,0 +1,20 @@
+import type { Text } from '../../texts';
+
+export const texts = {
+  name: ['Terminal {0}', '终端 {0}', '終端機 {0}'],
+  add: ['New terminal', '新建终端', '新增終端機'],
+  back: ['{0} leads back', '{0} 返回', '{0} 返回'],
+  close: ['Close this terminal', '关闭此终端', '關閉此終端機'],
+  closeIt: [
+    'Close this terminal? What still runs in it ends.',
+    '关闭此终端？其中仍在运行的程序将结束。',
+    '關閉此終端機？其中仍在執行的程式將會結束。',
+  ],
+  ended: ['The shell has ended ({0}).', 'Shell 已结束（{0}）。', 'Shell 已結束（{0}）。'],
+  input: ['Terminal input', '终端输入', '終端機輸入'],
+  tooMuch: [
+    'Too much output to read aloud. Go through the lines to read it.',
+    '输出过多，无法朗读。请逐行阅读。',
+    '輸出過多，無法朗讀。請逐行閱讀。',
+  ],
+} as const satisfies Record<string, Text>;

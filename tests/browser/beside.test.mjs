@@ -1,0 +1,94 @@
+// What stands beside the talk: changes, files and shells, with a real repository.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { openWorkbench } from './workbench.mjs';
+
+const person = ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.org'];
+const body = Array.from({ length: 40 }, (_, line) => `export const value${line} = ${line};\n`).join('');
+
+function prepare({ project }) {
+  const git = (...options) => execFileSync('git', ['-C', project, ...person, ...options]);
+  git('init', '-q', '-b', 'main');
+  writeFileSync(join(project, 'station.ts'), body);
+  git('add', '.');
+  git('commit', '-qm', 'Begin');
+}
+
+test("an agent's change is read, corrected and committed without a mouse", async (t) => {
+  const bench = await openWorkbench({ prepare });
+  t.after(bench.close);
+  const { page, ask, see, project } = bench;
+  const station = join(project, 'station.ts');
+  const edits = [{ oldText: 'value5 = 5', newText: 'value5 = 55' }];
+  await ask('/script', [
+    { parts: [{ call: 'edit', arguments: { path: 'station.ts', edits } }] },
+    { parts: [{ say: 'It is changed.' }] },
+  ]);
+  await bench.begin('Change it');
+  await see('It is changed.');
+  const changes = page.getByRole('region', { name: 'Changes' });
+  await page.getByRole('button', { name: 'Changes' }).getByText('+1').waitFor();
+  await page.keyboard.press('Alt+c');
+  await changes.getByRole('button', { name: 'station.ts' }).waitFor();
+  await page.keyboard.press('Alt+j');
+  const editor = changes.getByRole('textbox', { name: /station.ts/ });
+  await editor.getByText('value5 = 5;').waitFor(); // what was there before
+
+  await editor.press('Control+Home');
+  await page.keyboard.type('// Mine\n');
+  await changes.getByText('Not saved').waitFor();
+  await page.reload();
+  await changes.getByText('Not saved').waitFor();
+  appendFileSync(station, '// Theirs\n');
+  await changes.getByRole('alert').getByText('Somebody else').waitFor();
+  await editor.getByText('// Theirs').waitFor();
+  await changes.getByRole('button', { name: 'Go on with mine' }).press('Enter');
+  await editor.press('Control+s');
+  await changes.getByText('Not saved').waitFor({ state: 'detached' });
+  assert.match(readFileSync(station, 'utf8'), /^\/\/ Mine\n[^]*value5 = 55/);
+
+  await page.keyboard.press('Alt+m');
+  await page.keyboard.press('Alt+r');
+  await page.waitForFunction(() => document.activeElement?.matches('.xterm-helper-textarea'));
+  await page.keyboard.type(`git ${person.join(' ')} commit -qam 'Change it' && echo all is $((40 + 2))\n`);
+  await page.getByRole('region', { name: 'Terminal' }).getByText('all is 42').waitFor();
+  await page.keyboard.press('Alt+m');
+  assert.equal(await page.evaluate(() => document.activeElement?.id), 'message');
+  assert.equal(execFileSync('git', ['-C', project, 'status', '--porcelain']).toString(), '');
+
+  const other = await page.context().newPage();
+  await other.goto(page.url());
+  await other.getByRole('region', { name: 'Terminal' }).getByText('all is 42').waitFor();
+  assert.deepEqual(bench.faults, []);
+});
+
+test('files are made, found by a few letters, renamed and deleted, and the tree follows the disk', async (t) => {
+  const bench = await openWorkbench({ prepare });
+  t.after(bench.close);
+  const { page, see, press, project } = bench;
+  await bench.answer('See `station.ts:3`.');
+  await bench.begin('Where is it?');
+  await page.getByRole('link', { name: 'station.ts:3' }).click();
+  const files = page.getByRole('region', { name: 'Files' });
+  await files.getByRole('textbox', { name: /station.ts/ }).getByText('value2 = 2').waitFor();
+  await press('New file');
+  await page.getByRole('textbox', { name: 'New file' }).fill('notes.md');
+  await page.keyboard.press('Enter');
+  await files.getByRole('button', { name: 'notes.md' }).waitFor();
+  writeFileSync(join(project, 'from-elsewhere.txt'), 'hello');
+  await files.getByRole('button', { name: 'from-elsewhere.txt' }).waitFor();
+
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('elsew');
+  await page.getByRole('option', { name: /from-elsewhere/ }).waitFor();
+  await page.keyboard.press('Enter');
+  await files.getByRole('textbox', { name: /from-elsewhere/ }).getByText('hello').waitFor();
+  await files.getByRole('button', { name: 'notes.md' }).press('Delete');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).press('Enter');
+  await files.getByRole('button', { name: 'notes.md' }).waitFor({ state: 'detached' });
+  assert(!existsSync(join(project, 'notes.md')));
+  assert.deepEqual(bench.faults, []);
+});
