@@ -238,6 +238,8 @@ export const texts = {
   signIn: ['Sign in', '登录', '登入'],
   signOut: ['Sign out', '退出登录', '登出'],
   signedIn: ['Signed in', '已登录', '已登入'],
+  subagentSettings: ['Sub-agents', '子智能体', '子代理程式'],
+  subagentKinds: ['Kinds of sub-agents', '子智能体类型', '子代理程式類型'],
   serverSettings: ['Servers and skills', '服务器和技能', '伺服器和技能'],
   mcpServers: ['MCP servers', 'MCP 服务器', 'MCP 伺服器'],
   equipmentChanged: ['Tools have changed since this began.', '工具在此对话开始后已更改。', '工具在此對話開始後已變更。'],

@@ -1,6 +1,6 @@
 // Settings, the list of sessions and the choice of a folder: under slow answers, refusals and the keyboard alone.
 import assert from 'node:assert/strict';
-import { mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openWorkbench } from './workbench.mjs';
@@ -143,5 +143,46 @@ test('the folder that was opened last shows, and the keyboard stays in the list'
   assert.equal(await shown.textContent(), join(bench.project, 'b'));
   await press('Use this folder');
   assert.equal(await page.evaluate(() => document.activeElement.value), join(bench.project, 'b'));
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a server of tools is added and tried, and an open conversation uses it', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask, see, say, press } = bench;
+  const server = join(bench.project, 'birds.mjs');
+  const answers = {
+    initialize: { protocolVersion: '2024-11-05', capabilities: { tools: {} }, serverInfo: { name: 'b', version: '1' } },
+    'tools/list': { tools: [{ name: 'name.bird', inputSchema: { type: 'object', properties: {} } }] },
+    'tools/call': { content: [{ type: 'text', text: 'a wren' }] },
+  };
+  writeFileSync(
+    server,
+    `import { createInterface } from 'node:readline';
+     const answers = ${JSON.stringify(answers)};
+     createInterface({ input: process.stdin }).on('line', (line) => {
+       const { id, method } = JSON.parse(line);
+       if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: answers[method] ?? {} }));
+     });`,
+  );
+  await bench.answer('Good morning.');
+  await bench.begin('Hello');
+  await see('Good morning.');
+  await page.getByRole('link', { name: 'Settings', exact: true }).click();
+  await page.getByRole('link', { name: 'Servers and skills' }).click();
+  await press('Add an MCP server');
+  await page.getByRole('textbox', { name: 'Its command' }).fill(`node "${server}"`);
+  await page.getByRole('textbox', { name: 'Name' }).fill('our birds');
+  await press('Add');
+  await press('Test');
+  await see('name.bird');
+  await page.getByRole('link', { name: 'Back to the sessions' }).click();
+  await press('Take them over');
+  await page.getByRole('button', { name: 'Take them over' }).waitFor({ state: 'detached' });
+  await ask('/script', [{ parts: [{ call: 'mcp__our_birds__name_bird', arguments: {} }] }, { parts: [{ say: 'Heard.' }] }]);
+  await say('Name a bird');
+  await see('Heard.');
+  await page.getByRole('button', { name: 'name bird, our birds' }).click();
+  await see('a wren');
   assert.deepEqual(bench.faults, []);
 });

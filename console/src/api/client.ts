@@ -34,6 +34,8 @@ import type {
   SessionInfo,
   SessionMarks,
   Skill,
+  SubagentKind,
+  SubagentSettings,
   ToolSettings,
   TreeNode,
 } from './types';
@@ -297,6 +299,20 @@ export const api = {
   mcpSignIn: (id: string) => request<McpSignIn>('GET', `/api/mcp/sign-in/${part(id)}`),
   finishMcpSignIn: (id: string, redirectUrl: string) =>
     request<McpSignIn>('POST', `/api/mcp/sign-in/${part(id)}`, { redirectUrl }),
+
+  subagentSettings: () => request<SubagentSettings>('GET', '/api/subagents/settings'),
+  setSubagents: (settings: Partial<SubagentSettings>) =>
+    request<SubagentSettings>('PUT', '/api/subagents/settings', settings),
+  subagentKinds: (cwd: string) =>
+    request<{ profiles: SubagentKind[] }>('GET', `/api/subagents/profiles?cwd=${part(cwd)}`).then(
+      (answer) => answer.profiles,
+    ),
+  saveSubagentKind: (cwd: string, scope: 'global' | 'project', profile: object) =>
+    request<unknown>('POST', '/api/subagents/profiles', { cwd, scope, profile }),
+  switchSubagentKind: (cwd: string, { scope, name }: SubagentKind, enabled: boolean) =>
+    request<unknown>('PATCH', '/api/subagents/profiles', { cwd, scope, name, enabled }),
+  deleteSubagentKind: (cwd: string, { scope, name }: SubagentKind) =>
+    request<unknown>('DELETE', '/api/subagents/profiles', { cwd, scope, name }),
 
   appUpdate: () => request<AppUpdate>('GET', '/api/app-update'),
 

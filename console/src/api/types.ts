@@ -365,6 +365,22 @@ export interface McpSignIn {
   authorizationUrl?: string;
 }
 
+export interface SubagentSettings {
+  enabled: boolean;
+  maxConcurrent: number;
+}
+
+/** What a sub-agent of this kind is told, and gets to work with. There is more, which is kept as it is. */
+export interface SubagentKind {
+  name: string;
+  displayName: string;
+  description: string;
+  systemPrompt: string;
+  tools: string[];
+  enabled: boolean;
+  scope: 'builtin' | 'global' | 'workspace' | 'project';
+}
+
 export interface AppUpdate {
   latestVersion: string;
   updateAvailable: boolean;

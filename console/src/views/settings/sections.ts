@@ -27,7 +27,7 @@ export const sections: readonly Section[] = [
   {
     id: 'agent',
     name: 'agentSettings',
-    holds: ['tools', 'queueModes', 'notices', 'engine'],
+    holds: ['tools', 'subagentSettings', 'subagentKinds', 'queueModes', 'notices', 'engine'],
     load: () => import('./Agent.svelte'),
   },
   {

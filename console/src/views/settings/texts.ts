@@ -5,7 +5,7 @@ export const serverTexts = {
   none: ['No server yet.', '尚无服务器。', '尚無伺服器。'],
   test: ['Test', '测试', '測試'],
   testing: ['Connecting…', '正在连接…', '正在連線…'],
-  connected: ['It works, and brings {0} tools.', '连接成功，提供 {0} 个工具。', '連線成功，提供 {0} 個工具。'],
+  connected: ['It works. Tools: {0}', '连接成功。工具：{0}', '連線成功。工具：{0}'],
   removeServer: [
     'Remove {0}, with its settings and its login?',
     '移除 {0} 及其设置和登录信息？',
@@ -35,4 +35,20 @@ export const serverTexts = {
     '如果浏览器最后显示错误，请将其地址粘贴到此处',
     '如果瀏覽器最後顯示錯誤，請將其網址貼到此處',
   ],
+} as const satisfies Record<string, Text>;
+
+export const subagentTexts = {
+  enabled: ['Agents may hand work to others', '允许智能体将工作交给其他智能体', '允許代理程式將工作交給其他代理程式'],
+  enabledHint: [
+    'An agent that is awake already gets these tools at its next start.',
+    '已运行的智能体将在下次启动时获得这些工具。',
+    '已在執行的代理程式將在下次啟動時獲得這些工具。',
+  ],
+  most: ['At work at once, at most', '同时工作的最大数量', '同時工作的最大數量'],
+  given: ['comes with corvid', 'corvid 自带', 'corvid 內建'],
+  add: ['Add a kind', '添加类型', '新增類型'],
+  remove: ['Remove {0}, with its instructions?', '移除 {0} 及其说明？', '移除 {0} 及其說明？'],
+  description: ['When to use it', '何时使用', '何時使用'],
+  prompt: ['Its instructions', '它的说明', '它的說明'],
+  onlyHere: ['Only in {0}', '仅在 {0} 中', '僅在 {0} 中'],
 } as const satisfies Record<string, Text>;
