@@ -56,7 +56,7 @@ TEST_F(SubagentsTest, TellTheirParentOnceAndStayInTheirFiles) {
 
 TEST_F(SubagentsTest, WaitInLineAndEndWithOneStop) {
   subagents.set_max_concurrent(1);
-  workshop.script.set_last_answer(ModelReply{{Stall{}}});
+  workshop.script.set_last_answer(ModelReply{{Silence{}}});
   const auto agent = backend();
   const SubagentRecord first = start("One"), second = start("Two");
   ASSERT_TRUE(workshop.model.request(0));
@@ -77,10 +77,39 @@ TEST_F(SubagentsTest, GetOnlyTheToolsOfTheirKind) {
   const auto record = subagents.start({.parent = parent(), .profile = "explore", .task = "Look"}).value();
   EXPECT_EQ(end_of(record).description, "Explore");
   std::vector<std::string> names;
-  for (const Json& tool : request(0).at("tools").get_array())
-    names.emplace_back(find_member(tool, "name") ? tool.at("name").get_string()
-                                                 : tool.at("function").at("name").get_string());
+  const Json body = request(0);
+  for (const Json& tool : body.at("tools").get_array())
+    names.emplace_back(member_or_null(tool, "function").is_null()
+                           ? text_member(tool, "name").value()
+                           : text_member(tool.at("function"), "name").value());
   EXPECT_THAT(names, testing::UnorderedElementsAre("read", "grep", "find", "ls"));
+}
+
+TEST_F(SubagentsTest, AnswerTheCallsThatAskedForThem) {
+  const auto task = [](std::string id, std::string profile) {
+    return Call{
+        .name = "subagent",
+        .arguments = write_json({{"prompt", "Look"}, {"description", "a look"}, {"subagent_type", profile}}),
+        .id = std::move(id)};
+  };
+  workshop.script.add(ModelReply{{task("one", "explore"), task("two", "nobody")}});
+  workshop.script.set_last_answer(ModelReply{{Say{"Found it."}}});
+  (void)backend();
+  auto page = sessions.events("s")->subscribe();
+  command({{"type", "prompt"}, {"message", "Have somebody look"}});
+  wait_for_event(page, "prompt_done");
+  const std::string last = write_json(request(2).at("messages"));
+  EXPECT_THAT(last, HasSubstr(" completed.\\n\\nFound it."));
+  EXPECT_THAT(last, HasSubstr("Agent profile not found: nobody"));
+}
+
+TEST_F(SubagentsTest, AreStoppedWhenTheyGoOnBeyondTheirLimit) {
+  ASSERT_TRUE(write_file(paths.agent_dir + "/agents/short.md", "---\nmax_turns: 1\n---\n"));
+  workshop.script.set_last_answer(ModelReply{{Call{.name = "ls", .arguments = "{}"}}});
+  const auto record = subagents.start({.parent = parent(), .profile = "short", .task = "Look"}).value();
+  EXPECT_EQ(end_of(record).error, "Subagent reached its turn limit (1) without completing the task.");
+  EXPECT_THAT(write_json(request(1).at("messages")), HasSubstr("You have reached your turn limit."));
+  EXPECT_EQ(workshop.model.request_count(), 2);
 }
 
 TEST(SubagentSlots, GoToWhoHasWaitedLongest) {

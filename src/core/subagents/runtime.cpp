@@ -119,6 +119,7 @@ struct Subagents::Run {
   SessionPlace parent;
   std::string prompt;
   std::optional<uint64_t> turn_limit;
+  std::atomic<uint64_t> turns = 0;
   const CancelToken given_up;  // somebody stops it
   const CancelToken ended;     // its agent's run is over
   const CancelToken done;      // its record doesn't change any more
@@ -206,10 +207,10 @@ Subagents::Outcome Subagents::work(const SharedRun& run) {
   const auto newest = backend->harness().session().list_entries({.limit = 1});
   const uint64_t seen = newest && !newest->empty() ? newest->front()->seq : 0;
 
-  const auto count_turn = [run, backend = backend.get(),
-                           turns = uint64_t{0}](const TurnEndEvent& turn) mutable {
+  const auto count_turn = [run, backend = backend.get()](const TurnEndEvent& turn) {
+    const uint64_t turns = ++run->turns;
     // One that calls no tools has given its answer.
-    if (++turns < *run->turn_limit || turn.tool_results.empty()) return;
+    if (turns < *run->turn_limit || turn.tool_results.empty()) return;
     if (turns == *run->turn_limit) {
       (void)backend->prompt(std::string(wrap_up), {}, QueueKind::steer);
     } else {

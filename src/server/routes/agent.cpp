@@ -1,6 +1,7 @@
 // Agent sessions: starting them, giving them commands, and looking at them.
 #include "server/routes/agent.h"
 #include "core/agent/start.h"
+#include "core/subagents/runtime.h"
 #include "http/body.h"
 #include "http/query.h"
 #include "os/file.h"

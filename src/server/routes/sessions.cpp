@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "core/agent/live_sessions.h"
 #include "core/sessions/search.h"
+#include "core/subagents/runtime.h"
 #include "http/body.h"
 #include "http/query.h"
 #include "server/session_list.h"
