@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/git/run.h"
+#include "core/git/worktrees.h"
 #include "os/temporary_folder.h"
 
 namespace corvid {
@@ -32,6 +33,10 @@ TEST(GitTest, SeesAWorktreeAsPartOfItsRepository) {
   EXPECT_EQ(at(".").root, folder.path());
   EXPECT_EQ(find_git_toplevel(folder / "repo/inner", CancelToken::none()), folder / "repo");
   EXPECT_EQ(find_git_toplevel("/proc", CancelToken::none()), std::nullopt);
+}
+
+TEST(Worktrees, AreCalledAfterTheirBranch) {
+  EXPECT_EQ(worktree_path("/a/b", "feat/ü x~.b_c-d"), "/a/b-worktrees/feat---x-.b_c-d");
 }
 
 }  // namespace

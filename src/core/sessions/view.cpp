@@ -117,7 +117,9 @@ void SessionView::take_in(const Json& entry, uint64_t offset, size_t size) {
     row.names_model =
         role == "assistant" && string_member(*message, "provider") && string_member(*message, "model");
     if (!role || role == "system") return;
-    row.preview = keep(one_line_preview(content_text(*message, " ")));
+    const auto texts = content_texts(*message);
+    // A single text may be long, and needn't be copied for its beginning.
+    row.preview = keep(one_line_preview(texts.size() == 1 ? texts[0] : content_text(*message, " ")));
     if (row.preview.empty()) row.preview = role == "assistant" ? "[assistant]" : "message";
     if (row.is_turn) row.preview_role = row.is_landmark ? "user" : "assistant";
   } else if (type == "compaction") {

@@ -9,13 +9,20 @@ const Json* entry_message(const Json& entry, std::string_view role) {
   return message && (role.empty() || string_member(*message, "role") == role) ? message : nullptr;
 }
 
-std::string content_text(const Json& message, std::string_view separator) {
-  if (const auto text = text_member(message, "content")) return *text;
-  std::vector<std::string> texts;
+std::vector<std::string_view> content_texts(const Json& message) {
+  if (const auto text = string_member(message, "content")) return {*text};
+  std::vector<std::string_view> texts;
   for (const Json& block : list_member(message, "content"))
     if (const auto text = string_member(block, "text"); text && string_member(block, "type") == "text")
-      texts.emplace_back(*text);
-  return join(texts, separator);
+      texts.push_back(*text);
+  return texts;
+}
+
+std::string content_text(const Json& message, std::string_view separator) {
+  std::string joined;
+  const auto texts = content_texts(message);
+  for (size_t i = 0; i < texts.size(); i++) joined.append(i == 0 ? "" : separator).append(texts[i]);
+  return joined;
 }
 
 }  // namespace corvid

@@ -196,14 +196,18 @@ constexpr Needed of_commit[] = {{&GitQuery::cwd, "cwd must be an absolute path"}
 constexpr GitRoute commit_route{commit_keys, std::span(of_commit).first(2), answer_commit};
 
 http::Response answer_commit_diff(AppState&, const GitQuery& query, const CancelToken& gone) {
-  auto patch = git_commit_diff({.folder = *query.cwd,
-                                .id = *query.sha,
-                                .path = *query.path,
-                                .original_path = query.old_path,
-                                .context = query.context.value_or(3),
-                                .whitespace = whitespace_of(query)},
-                               gone);
-  return patch ? json_response({{"patch", *std::move(patch)}}) : json_error_response(404, "Diff not found");
+  const auto patch = git_commit_diff({.folder = *query.cwd,
+                                      .id = *query.sha,
+                                      .path = *query.path,
+                                      .original_path = query.old_path,
+                                      .context = query.context.value_or(3),
+                                      .whitespace = whitespace_of(query)},
+                                     gone);
+  if (!patch) return json_error_response(404, "Diff not found");
+  // It may be large.
+  std::string text = R"({"patch":)";
+  append_json_string(text, *patch);
+  return json_text_response(std::move(text += '}'));
 }
 constexpr Field commit_diff_keys[] = {cwd, sha, path, old_path, context, whitespace};
 constexpr GitRoute commit_diff_route{commit_diff_keys, of_commit, answer_commit_diff};

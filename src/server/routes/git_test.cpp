@@ -71,6 +71,8 @@ TEST_F(GitRoutesTest, SendsPicturesThatRunNothing) {
   EXPECT_EQ(std::get<std::string>(response.body), "<svg/>");
   EXPECT_EQ(response.headers.get("Content-Type"), "image/svg+xml");
   EXPECT_THAT(std::string(response.headers.get("Content-Security-Policy")), HasSubstr("sandbox"));
+  request.query += "&rev=";
+  EXPECT_EQ(app.handle(request).status, 404) << "An empty version is none, a missing one the file as it is";
 }
 
 TEST_F(GitRoutesTest, KeepsCheckoutsSideBySide) {
