@@ -28,8 +28,9 @@
 #include "server/web_assets.h"
 
 namespace corvid {
+class Subagents;     // core/subagents/runtime.h
 class LiveSessions;  // core/agent/live_sessions.h
-}
+}  // namespace corvid
 
 namespace corvid::server {
 
@@ -81,6 +82,7 @@ struct AppState {
   std::chrono::milliseconds idle_timeout{0};  // 0: idle sessions stay open
   std::atomic<uint16_t> port = 0;             // the listening socket's, once it is bound
   std::unique_ptr<LiveSessions> sessions;     // those that somebody works on
+  std::unique_ptr<Subagents> subagents;       // and those that work for others
   std::unique_ptr<StreamHub> streams;
   EventStreams event_streams;
   LastingChanges lasting_changes;
