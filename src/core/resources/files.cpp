@@ -18,10 +18,14 @@ struct Entry {
   bool is_folder;
 };
 
+std::vector<FolderEntry> list_or_nothing(const std::string& folder) {
+  return list_folder(folder).value_or(std::vector<FolderEntry>());
+}
+
 /// What links lead to stands for them.
-std::vector<Entry> visible_entries(const std::string& folder) {
+std::vector<Entry> visible_entries(const std::string& folder, std::vector<FolderEntry> listed) {
   std::vector<Entry> entries;
-  for (auto& entry : list_folder(folder).value_or(std::vector<FolderEntry>())) {
+  for (auto& entry : listed) {
     if (entry.name.starts_with('.') || entry.name == "node_modules") continue;
     std::string path = join_path(folder, entry.name);
     const auto target =
@@ -52,11 +56,13 @@ class Search {
  public:
   void add_skills(const std::string& folder, PlainSkills plain, bool at_top = true) {
     if (!enter(folder)) return;
-    for (const char* name : {".gitignore", ".ignore", ".fdignore"})
+    std::vector<FolderEntry> listed = list_or_nothing(folder);
+    for (const char* name : {".gitignore", ".ignore", ".fdignore"}) {
+      if (std::ranges::find(listed, name, &FolderEntry::name) == listed.end()) continue;
       if (const auto lines = read_file(join_path(folder, name)); lines && is_utf8(*lines))
         ignored_.add(folder, *lines);
-
-    const auto entries = visible_entries(folder);
+    }
+    const auto entries = visible_entries(folder, std::move(listed));
     const auto skill = std::ranges::find(entries, "SKILL.md", &Entry::name);
     if (skill != entries.end() && !skill->is_folder && !ignored_.ignores(skill->path, false)) {
       found.push_back(skill->path);
@@ -74,7 +80,7 @@ class Search {
   void add_files(const std::string& folder, ResourceKind kind) {
     if (!enter(folder)) return;
     if (kind == ResourceKind::extensions && add_package(folder)) return;
-    for (const Entry& entry : visible_entries(folder)) {
+    for (const Entry& entry : visible_entries(folder, list_or_nothing(folder))) {
       if (entry.is_folder)
         add_files(entry.path, kind);
       else if (has_kind(entry.name, kind))

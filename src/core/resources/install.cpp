@@ -118,8 +118,8 @@ Result<> remove_package(const AgentPaths& paths, const PackageChoice& choice, co
   if (needed || !place) return {};
   const PackageSource source = TRY(parse_package_source(choice.source));
   if (const auto* npm = std::get_if<NpmPackage>(&source.package)) {
-    if (!exists(*place)) return {};
     const std::string npm_folder = place->substr(0, place->size() - ("/node_modules/" + npm->name).size());
+    if (!exists(npm_folder)) return {};
     return change_npm_folder(npm_folder, {"uninstall", "--no-audit", "--no-fund", npm->name}, cancel);
   }
   if (std::holds_alternative<GitPackage>(source.package)) return remove_tree(*place);

@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "base/parallel.h"
 #include "base/text.h"
 #include "harness/frontmatter.h"
 #include "os/file.h"
@@ -60,10 +61,14 @@ std::string skill_name(const Json& data, const std::string& path) {
 LoadedSkills load_skills(const AgentPaths& paths, const std::string& project) {
   Resources resources = find_resources(paths, project, ResourceKind::skills);
   LoadedSkills loaded{.project_trusted = resources.project_trusted};
+  std::erase_if(resources.found, [](const Resource& resource) { return !resource.enabled; });
+  // Some people have a thousand.
+  std::vector<Result<Skill>> skills(resources.found.size());
+  for_each_in_parallel(skills.size(), [&](size_t i) { skills[i] = read_skill(resources.found[i].path); });
   std::map<std::string, std::string> path_of_name;
-  for (Resource& resource : resources.found) {
-    if (!resource.enabled) continue;
-    auto skill = read_skill(resource.path);
+  for (size_t i = 0; i < skills.size(); ++i) {
+    Resource& resource = resources.found[i];
+    Result<Skill>& skill = skills[i];
     const std::string path = to_utf8(resource.path);
     if (!skill) {
       if (!skill.error().message.empty())
