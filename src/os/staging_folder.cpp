@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "base/ids.h"
+#include "base/text.h"
 #include "os/error.h"
 #include "os/file.h"
 #include "os/path.h"
@@ -55,7 +56,8 @@ Result<> exchange(const std::string& ready, const std::string& place) {
 }  // namespace
 
 Result<StagingFolder> StagingFolder::make(const std::string& parent) {
-  TRY(create_folders(parent));
+  if (const auto made = create_folders(parent); !made)
+    return fail(made.error().kind, "{}: {}", to_utf8(parent), made.error().message);
   remove_abandoned(parent);
   std::string path = join_path(parent, std::string(name_start) + random_uuid());
   TRY(create_folder(path));
