@@ -98,8 +98,8 @@ void stop_agents(AppState& state) {
   state.sessions->stop_all();
 }
 
-void end_worktree_changes(AppState& state) {
-  state.worktree_changes.end.cancel();
+void end_lasting_changes(AppState& state) {
+  state.lasting_changes.end.cancel();
 }
 
 void hang_up_terminals(AppState& state) {
@@ -112,7 +112,7 @@ constexpr StartStep start[] = {
 };
 constexpr IdleSweep sweeps[] = {close_idle_agent_sessions, forget_session_views};
 constexpr ShutdownStep shutdown[] = {say_goodbye_to_streams, stop_agents, hang_up_terminals,
-                                     end_worktree_changes};
+                                     end_lasting_changes};
 
 }  // namespace
 
