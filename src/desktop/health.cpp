@@ -1,0 +1,82 @@
+#include "desktop/health.h"
+
+#include <cstdlib>
+
+#include "base/json.h"
+#include "base/text.h"
+#include "http/client.h"
+#include "http/url.h"
+
+namespace corvid::desktop {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr size_t longest_answer = 1 << 20;
+
+struct Answer {
+  int status;
+  std::string body;
+};
+
+Result<Answer> ask(const std::string& url, std::chrono::milliseconds limit, http::Headers headers,
+                   const CancelToken& cancel) {
+  http::ClientResponse response = TRY(http::send(
+      {.url = url, .headers = std::move(headers), .connect_timeout = limit, .total_timeout = limit}, cancel));
+  std::string body = TRY(response.read_all(longest_answer));
+  return Answer{response.status(), std::move(body)};
+}
+
+uint64_t count_files(const Json& health) {
+  const Json* files = find_member(member_or_null(health, "assets"), "files");
+  if (!files) return 0;
+  return files->is_int64() && files->get_int64() > 0 ? static_cast<uint64_t>(files->get_int64())
+         : files->is_uint64()                        ? files->get_uint64()
+                                                     : 0;
+}
+
+}  // namespace
+
+HealthOutcome probe_server_health(const std::string& address, const std::optional<std::string>& password,
+                                  Language language, const CancelToken& cancel) {
+  const auto url = http::parse_url("http://" + address + "/api/health");
+  if (!url || url->port.empty() || !http::is_loopback(*url))
+    return Failed{texts::invalid_address.fill(language, address)};
+  http::Headers headers;
+  if (password) headers.set("Authorization", "Basic " + base64_encode("nimbo:" + *password));
+  const auto answer = ask(url->text, 600ms, std::move(headers), cancel);
+  if (!answer) return NotReady{};
+  if (answer->status != 200) return Failed{texts::bad_health.fill(language, answer->status)};
+  const auto health = parse_json(answer->body);
+  if (!health || string_member(*health, "name") != "corvid")
+    return Failed{std::string(texts::foreign_program.in(language))};
+  return Healthy{count_files(*health)};
+}
+
+std::optional<std::string> http_get_local(uint16_t port, const std::string& path, const CancelToken& cancel) {
+  auto answer = ask(fmt::format("http://127.0.0.1:{}{}", port, path), 500ms, {}, cancel);
+  if (!answer || answer->status != 200) return std::nullopt;
+  return std::move(answer->body);
+}
+
+HttpQuestions::HttpQuestions(ShellHost& host, uint16_t port, Language language)
+    : host_(host), port_(port), language_(language) {
+  const char* password = std::getenv("NIMBO_WEB_PASSWORD");
+  if (password && *password && is_utf8(password)) password_ = password;
+}
+
+void HttpQuestions::health(const std::string& address, std::function<void(HealthOutcome)> on_answer) {
+  tasks_.start("ask for health", [this, address, on_answer = std::move(on_answer)] {
+    HealthOutcome outcome = probe_server_health(address, password_, language_, tasks_.token());
+    host_.post([on_answer, outcome = std::move(outcome)] { on_answer(outcome); });
+  });
+}
+
+void HttpQuestions::get(const std::string& path, std::function<void(std::optional<std::string>)> on_answer) {
+  tasks_.start("ask server", [this, path, on_answer = std::move(on_answer)] {
+    auto body = http_get_local(port_, path, tasks_.token());
+    host_.post([on_answer, body = std::move(body)] { on_answer(body); });
+  });
+}
+
+}  // namespace corvid::desktop

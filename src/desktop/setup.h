@@ -1,0 +1,41 @@
+// The window program without its toolkit: what happens at its start, and what the host tells it.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "base/result.h"
+#include "desktop/shell_host.h"
+#include "desktop/texts.h"
+
+namespace corvid::desktop {
+
+class DesktopApp {
+ public:
+  /// `program_folder` holds the server's program.
+  DesktopApp(ShellHost& host, Clock& clock, std::string program_folder, Language language);
+  ~DesktopApp();
+
+  /// Call it once the host runs.
+  void set_up();
+  /// The program was started a second time: brings up what there is.
+  void show();
+  /// Ends without asking, as when the person logs out.
+  void quit();
+  /// What the buttons of the first page do: "retry", "open-log", "quit". Errors are in the person's language.
+  Result<> handle_desktop_action(const std::string& action);
+
+ private:
+  struct Parts;
+  void show_failure(const std::string& message);
+  Result<> open_log();
+
+  ShellHost& host_;
+  Clock& clock_;
+  const std::string program_folder_;
+  const Language language_;
+  std::unique_ptr<Parts> parts_;  // once the data directory is there
+  std::unique_ptr<class Splash> failure_;
+};
+
+}  // namespace corvid::desktop
