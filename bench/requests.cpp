@@ -1,6 +1,9 @@
 // How many requests a second the server answers, beside nginx with the same bytes.
+#include <filesystem>
+
 #include "bench/measurement.h"
 #include "os/file.h"
+#include "os/path.h"
 #include "os/process.h"
 #include "os/socket.h"
 #include "os/temporary_folder.h"
@@ -18,6 +21,7 @@ pid {0}/pid;
 events {{}}
 http {{
   access_log off;
+  sendfile on;
   client_body_temp_path {0}/body;
   proxy_temp_path {0}/proxy;
   fastcgi_temp_path {0}/fastcgi;
@@ -43,6 +47,7 @@ class Nginx {
     while (!http::send({.url = url()}, CancelToken::none())) std::this_thread::sleep_for(10ms);
   }
   std::string url() const { return "http://" + address_ + "/file"; }
+  std::string file() const { return folder_ / "file"; }
 
  private:
   const TemporaryFolder folder_;
@@ -90,6 +95,30 @@ const Registration console({
     .peer = "nginx",
     .aim = {Aim::Kind::at_least_times_peer, 0.5},
     .measure = measure_console,
+});
+
+double megabytes_a_second(const std::string& url) {
+  return std::stod(output_of("curl", {"-s", "-o", "/dev/null", "-w", "%{speed_download}", url})) / 1e6;
+}
+
+Figures measure_download() {
+  constexpr uint64_t size = 1 << 30;
+  const Nginx nginx("");
+  std::filesystem::resize_file(nginx.file(), size);
+  const test::Program program;
+  program.post("/api/cwd/validate", {{"cwd", parent_path(nginx.file())}});
+  const std::string url = program.url("/api/files" + nginx.file() + "?type=download");
+  return {.ours = median(5, [&] { return megabytes_a_second(url); }),
+          .peer = median(5, [&] { return megabytes_a_second(nginx.url()); })};
+}
+
+const Registration download({
+    .name = "download",
+    .work = "a download of 1 GB",
+    .unit = "MB a second",
+    .peer = "nginx",
+    .aim = {Aim::Kind::at_least_times_peer, 0.8},
+    .measure = measure_download,
 });
 
 }  // namespace

@@ -23,17 +23,6 @@ http::Response json_text_response(std::string json) {
           .body = std::move(json)};
 }
 
-http::Response project_file_response(std::string content_type, decltype(http::Response::body) body) {
-  const bool is_drawing = content_type == "image/svg+xml";
-  http::Response response{.headers = {{"Content-Type", std::move(content_type)},
-                                      {"Cache-Control", "no-cache"},
-                                      {"X-Content-Type-Options", "nosniff"}},
-                          .body = std::move(body)};
-  if (is_drawing)
-    response.headers.set("Content-Security-Policy", "default-src 'none'; style-src 'unsafe-inline'; sandbox");
-  return response;
-}
-
 http::Response no_store_response(std::string content_type, decltype(http::Response::body) body) {
   return {.headers = {{"Content-Type", std::move(content_type)},
                       {"Cache-Control", "no-store"},

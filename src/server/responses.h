@@ -28,11 +28,6 @@ http::Response json_response(const T& record) {
 /// The same for JSON that is text already.
 http::Response json_text_response(std::string json);
 
-/// Status 200, for bytes out of a project, such as a picture, shown in a page of ours. What they are is
-/// `content_type` and nothing else, drawings run no scripts, and the browser asks anew before it shows them
-/// again.
-http::Response project_file_response(std::string content_type, decltype(http::Response::body) body);
-
 /// Status 200; never stored by the browser, nor taken for another type than `content_type`.
 http::Response no_store_response(std::string content_type, decltype(http::Response::body) body);
 

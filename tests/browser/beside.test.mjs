@@ -92,3 +92,34 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   assert(!existsSync(join(project, 'notes.md')));
   assert.deepEqual(bench.faults, []);
 });
+
+test('a risky task gets a checkout of its own, which goes again when nothing is lost unasked', async (t) => {
+  const bench = await openWorkbench({ prepare });
+  t.after(bench.close);
+  const { page, see, say } = bench;
+  const folder = page.getByLabel('Folder');
+  await bench.answer('Good morning.');
+  await bench.begin('Hello');
+  await see('Good morning.');
+  await page.getByRole('link', { name: 'New session in project' }).click();
+  await page.getByText('Worktrees').click();
+  await page.getByRole('textbox', { name: 'Branch for a new worktree' }).fill('risky');
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => document.querySelector('input[list]').value.endsWith('risky'));
+  const place = await folder.inputValue();
+  await bench.answer('Here.');
+  await say('Try it');
+  await see('Here.');
+  writeFileSync(join(place, 'new.ts'), 'unsaved');
+  await page.getByRole('link', { name: 'New session', exact: true }).click();
+  await page.getByRole('listitem').filter({ hasText: 'risky' }).getByRole('button', { name: 'Remove' }).click();
+  const question = page.getByRole('alertdialog');
+  await question.getByRole('button', { name: 'Remove' }).click();
+  await question.getByText('They would be lost').waitFor();
+  assert(existsSync(join(place, 'new.ts')));
+  await question.getByRole('button', { name: 'Remove' }).click();
+  await question.waitFor({ state: 'detached' });
+  assert(!existsSync(place));
+  assert.equal(await folder.inputValue(), bench.project);
+  assert.deepEqual(bench.faults, []);
+});

@@ -92,6 +92,14 @@ TEST(Terminals, PagesThatComeAndGoShowTheSame) {
   first.read_until("end\r\n");
   EXPECT_TRUE(first.shown.contains(expected));
   pages.wait();
+  // Somebody closes it, and opens another in its place.
+  program.ask({.method = "DELETE", .url = "/api/terminal/" + id});
+  first.read_until("exit -1");
+  open_terminal(program);
+  TerminalPage next(program);
+  next.type("echo $((6 * 7))\n");
+  next.read_until("42");
+  EXPECT_FALSE(next.shown.contains("line"));
 }
 
 // The program fails the test when anything is left of it.

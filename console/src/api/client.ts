@@ -38,6 +38,7 @@ import type {
   SubagentSettings,
   ToolSettings,
   TreeNode,
+  Worktree,
 } from './types';
 
 export class ApiError extends Error {
@@ -178,6 +179,12 @@ export const api = {
     request<{ files: GitFile[] }>('GET', `/api/git/untracked?cwd=${part(cwd)}&path=${part(path)}`).then(
       (answer) => answer.files,
     ),
+  worktrees: (cwd: string) =>
+    request<{ worktrees: Worktree[] }>('GET', `/api/worktrees?cwd=${part(cwd)}`).then((answer) => answer.worktrees),
+  addWorktree: (cwd: string, branch: string) =>
+    request<{ path: string }>('POST', '/api/worktrees', { cwd, branch }),
+  removeWorktree: (cwd: string, path: string, force: boolean) =>
+    request<unknown>('DELETE', '/api/worktrees', { cwd, path, force }),
   gitHistory: (cwd: string, limit: number, skip: number) =>
     request<{ commits: GitCommit[] }>('GET', `/api/git/history?cwd=${part(cwd)}&limit=${limit}&skip=${skip}`).then(
       (answer) => answer.commits,

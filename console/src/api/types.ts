@@ -212,6 +212,12 @@ export interface GitDiff {
   truncated: boolean;
 }
 
+export interface Worktree {
+  path: string;
+  branch: string | null;
+  isMain: boolean;
+}
+
 export interface GitCommit {
   sha: string;
   shortSha: string;

@@ -73,6 +73,9 @@ Result<std::unique_ptr<Terminal>> Terminal::start(const std::string& folder, Ter
       self.changed_.notify_all();
     }
     self.tell_followers();
+    const std::lock_guard lock(self.mutex_);
+    self.over_ = true;
+    self.end_told_.notify_all();
   });
   return terminal;
 }
@@ -104,7 +107,7 @@ void Terminal::follow(const std::function<void()>& on_change, const CancelToken&
   }();
   {
     std::unique_lock lock(mutex_);
-    closing_.wait(lock, cancel.stop_token(), [&] { return closed_; });
+    end_told_.wait(lock, cancel.stop_token(), [&] { return over_; });
   }
   const std::lock_guard lock(following_);
   followers_.erase(place);
@@ -150,7 +153,6 @@ void Terminal::close() {
   const std::lock_guard lock(mutex_);
   closed_ = true;
   changed_.notify_all();
-  closing_.notify_all();
 }
 
 }  // namespace corvid

@@ -67,8 +67,9 @@ class Terminal {
   Output output(uint64_t seen = 0, uint64_t until = UINT64_MAX) const;
   /// The same, once there is anything new: text, or an end that `seen_end` doesn't know of.
   Output wait_for_output(uint64_t seen, bool seen_end, const CancelToken& cancel) const;
-  /// Calls a function now and with each change, until the token fires or the terminal is closed. It runs in
-  /// the thread that reads the output, without any lock that the functions here take, and must not wait.
+  /// Calls a function now and with each change, until the token fires or the shell's end has been told. It
+  /// runs in the thread that reads the output, without any lock that the functions here take, and must not
+  /// wait.
   void follow(const std::function<void()>& on_change, const CancelToken& cancel);
   bool exited() const;
   bool closed() const;
@@ -85,9 +86,10 @@ class Terminal {
   const std::string folder_;
   mutable std::mutex mutex_;
   mutable std::condition_variable_any changed_;
-  std::condition_variable_any closing_;
+  std::condition_variable_any end_told_;
   Scrollback shown_;
   std::optional<int> exit_code_;
+  bool over_ = false;  // followers know of the end
   bool closed_ = false;
   std::mutex following_;  // held while followers are told
   std::list<std::function<void()>> followers_;

@@ -58,7 +58,7 @@ http::Response send_file(const http::Request& request, const std::string& path, 
   if (info->kind != FileKind::file) return json_error_response(400, "Not a file");
   auto file = open_file(path);
   if (!file) return internal_error_response(file.error());
-  http::Response whole = project_file_response(
+  http::Response whole = project_bytes_response(
       std::string(type),
       http::FileBody{.descriptor = std::make_shared<Descriptor>(std::move(file->descriptor)),
                      .length = file->size});
@@ -111,15 +111,16 @@ http::Response preview_document(AppState&, http::Request&, const std::string& pa
 
 // What the channel tells, with its type as the event's name. A file that is gone has changed just now.
 std::string watch_fields(std::string_view payload) {
-  JsonObject data = parse_json(payload).value().get_object();
-  const std::string name(data.at("type").get_string());
-  data.erase("type");
+  const Json event = parse_json(payload).value();
+  JsonObject data;
+  for (const auto& [key, value] : event.get_object())
+    if (key != "type") data[key] = value;
   if (const Json* time = data.if_contains("mtime"); time && time->is_null()) {
     std::string now = format_iso_time(now_ms());
     now.replace(now.size() - 1, 1, "+00:00");
     data["mtime"] = now;
   }
-  return fmt::format("event: {}\ndata: {}\n", name, write_json(data));
+  return fmt::format("event: {}\ndata: {}\n", event.at("type").as_string().c_str(), write_json(data));
 }
 
 http::Response watch_file(AppState& state, http::Request& request, const std::string& path,
