@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/agent/live_sessions.h"
+#include "core/subagents/runtime.h"
 
 namespace corvid::server {
 namespace {
@@ -10,6 +11,7 @@ namespace {
 struct AppTest : testing::Test {
   AppTest() {
     state.sessions = std::make_unique<LiveSessions>(state.paths, state.workspace_roots, EngineWorkers());
+    state.subagents = std::make_unique<Subagents>(*state.sessions);
   }
   http::Response ask(std::string method, std::string path, http::Headers headers = {}) {
     http::Request request{

@@ -8,6 +8,7 @@
 #include "core/agent/live_sessions.h"
 #include "core/mcp/runtime.h"
 #include "core/settings/proxy.h"
+#include "core/subagents/tools.h"
 #include "os/env_text.h"
 #include "os/file.h"
 #include "server/command_line.h"
@@ -71,6 +72,8 @@ Result<> open_agent_sessions(AppState& state, const Cli&) {
   state.sessions =
       std::make_unique<LiveSessions>(state.paths, state.workspace_roots, engine_workers(find_engine()));
   state.sessions->tool_sources().add(new_mcp_tool_source());
+  state.subagents = std::make_unique<Subagents>(*state.sessions);
+  state.sessions->tool_sources().add(new_subagent_tool_source(state.paths, *state.subagents));
   state.streams = std::make_unique<StreamHub>(read_ring_budgets());
   return {};
 }
@@ -91,11 +94,12 @@ void say_goodbye_to_streams(AppState& state) {
 }
 
 void stop_agents(AppState& state) {
+  state.subagents->stop();
   state.sessions->stop_all();
 }
 
-void end_worktree_changes(AppState& state) {
-  state.worktree_changes.end.cancel();
+void end_lasting_changes(AppState& state) {
+  state.lasting_changes.end.cancel();
 }
 
 void hang_up_terminals(AppState& state) {
@@ -108,7 +112,7 @@ constexpr StartStep start[] = {
 };
 constexpr IdleSweep sweeps[] = {close_idle_agent_sessions, forget_session_views};
 constexpr ShutdownStep shutdown[] = {say_goodbye_to_streams, stop_agents, hang_up_terminals,
-                                     end_worktree_changes};
+                                     end_lasting_changes};
 
 }  // namespace
 

@@ -2,15 +2,19 @@
 
 #include <unordered_set>
 
+#include "core/subagents/runtime.h"
+
 namespace corvid::server {
 namespace {
 
-/// Sub-agents live in this process only, and none is at work: what a file still calls active has died.
-void mark_interrupted(SessionInfo& session) {
+/// Sub-agents work in this process only: what a file still calls active may have died.
+void correct_subagent_status(const AppState& state, SessionInfo& session) {
   auto* subagent = session.relation ? std::get_if<SubagentRelation>(&*session.relation) : nullptr;
   if (!subagent) return;
-  for (const std::string_view active : {"queued", "starting", "running"})
-    if (subagent->status == active) subagent->status = "interrupted";
+  const auto status = enum_value<SubagentStatus>(subagent->status);
+  if (status && is_final(*status)) return;
+  const auto record = state.subagents ? state.subagents->find(session.id) : std::nullopt;
+  subagent->status = enum_text(record ? record->status : SubagentStatus::interrupted);
 }
 
 }  // namespace
@@ -24,7 +28,7 @@ Result<std::vector<SessionInfo>> list_sessions(AppState& state, Detail detail, c
 void finish_sessions(AppState& state, std::vector<SessionInfo>& sessions, const CancelToken& cancel) {
   add_projects(sessions, cancel);
   allow_session_folders(state, sessions);
-  std::ranges::for_each(sessions, mark_interrupted);
+  for (SessionInfo& session : sessions) correct_subagent_status(state, session);
 }
 
 void allow_session_folders(AppState& state, const std::vector<SessionInfo>& sessions) {

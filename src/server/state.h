@@ -28,17 +28,18 @@
 #include "server/web_assets.h"
 
 namespace corvid {
+class Subagents;     // core/subagents/runtime.h
 class LiveSessions;  // core/agent/live_sessions.h
-}
+}  // namespace corvid
 
 namespace corvid::server {
 
 class StreamHub;  // server/stream/hub.h
 
-/// Worktrees come and go one after the other, even when the page that asked has gone.
-struct WorktreeChanges {
-  std::mutex turn;  // held while git works
-  CancelToken end;  // fires when the program ends
+/// What goes on to its end even when the page that asked for it has gone.
+struct LastingChanges {
+  std::mutex worktrees;  // held while git adds or removes one
+  CancelToken end;       // fires when the program ends
 };
 
 /// The newest answer of the release feed.
@@ -81,9 +82,10 @@ struct AppState {
   std::chrono::milliseconds idle_timeout{0};  // 0: idle sessions stay open
   std::atomic<uint16_t> port = 0;             // the listening socket's, once it is bound
   std::unique_ptr<LiveSessions> sessions;     // those that somebody works on
+  std::unique_ptr<Subagents> subagents;       // and those that work for others
   std::unique_ptr<StreamHub> streams;
   EventStreams event_streams;
-  WorktreeChanges worktree_changes;
+  LastingChanges lasting_changes;
   McpSignIns mcp_sign_ins;
   TerminalRegistry terminals;
   Guarded<DesktopPages> desktop_pages;

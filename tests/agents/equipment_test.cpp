@@ -140,7 +140,7 @@ TEST_F(AgentsTest, LoseNoPromptToMessagesOfTheProgram) {
     const auto message = std::make_shared<const AgentMessage>(UserMessage{.content = SharedText("A report")});
     const auto delivered = agent->deliver(message, {});
     ASSERT_TRUE(delivered) << delivered.error().message;
-    EXPECT_EQ(*delivered, Delivered::queued);
+    EXPECT_EQ(delivered->how, Delivered::How::queued);
     wait_for_event(page, "prompt_done");
   }
   const std::string conversation = write_json(request(workshop.model.request_count() - 1).at("messages"));

@@ -25,6 +25,7 @@ import type {
   ModelsConfig,
   NewSession,
   Notices,
+  Package,
   ProjectTrust,
   ProxyStatus,
   QueueModes,
@@ -34,6 +35,7 @@ import type {
   SessionInfo,
   SessionMarks,
   Skill,
+  SkillHit,
   SubagentKind,
   SubagentSettings,
   ToolSettings,
@@ -251,6 +253,37 @@ export const api = {
 
   skills: (cwd: string) =>
     request<{ skills: Skill[] }>('GET', `/api/skills?cwd=${part(cwd)}`).then((answer) => answer.skills),
+
+  skillText: (cwd: string, filePath: string) =>
+    request<{ content: string }>(
+      'GET',
+      `/api/skills/content?cwd=${part(cwd)}&filePath=${part(filePath)}`,
+    ).then((answer) => answer.content.replace(/^---\n[^]*?\n---\n/, '')),
+  switchSkill: (filePath: string, disableModelInvocation: boolean) =>
+    request<{ results: { error?: string }[] }>('PATCH', '/api/skills', { filePath, disableModelInvocation }).then(
+      ({ results }) => {
+        if (results[0]?.error) throw new Error(results[0].error);
+      },
+    ),
+  findSkills: (query: string) =>
+    request<{ results: SkillHit[] }>('POST', '/api/skills/search', { query }).then((answer) => answer.results),
+  installSkill: (cwd: string, source: string, scope: string) =>
+    request<unknown>('POST', '/api/skills/install', { cwd, package: source, scope }),
+  skillUpdates: (cwd: string) =>
+    request<{ updates: { package: string; state: string }[] }>('POST', '/api/skills/check', { cwd }).then(
+      (answer) => answer.updates,
+    ),
+  updateSkill: (cwd: string, source: string, scope: string) =>
+    request<unknown>('POST', '/api/skills/update', { cwd, package: source, scope }),
+
+  packages: (cwd: string) =>
+    request<{ packages: Package[] }>('GET', `/api/plugins?cwd=${part(cwd)}`).then((answer) => answer.packages),
+  changePackages: (cwd: string, change: object) =>
+    request<{ packages: Package[] }>('POST', '/api/plugins', { cwd, ...change }).then((answer) => answer.packages),
+  packageUpdates: (cwd: string) =>
+    request<{ updates: { source: string; scope: Package['scope']; state: string }[] }>('POST', '/api/plugins/check', {
+      cwd,
+    }).then((answer) => answer.updates),
 
   models: () => request<Models>('GET', '/api/models'),
   setDefaultLevel: (thinkingLevel: string) => request<unknown>('PUT', '/api/models/default', { thinkingLevel }),

@@ -269,6 +269,27 @@ export interface Skill {
   name: string;
   description: string;
   filePath: string;
+  /** Only people choose it. */
+  disableModelInvocation: boolean;
+  /** Where it came from, when it was installed here. */
+  install?: { package: string; scope: string };
+}
+
+/** Of a search. */
+export interface SkillHit {
+  package: string;
+  installs: string;
+  url: string;
+}
+
+export interface Package {
+  source: string;
+  scope: 'user' | 'project';
+  packageName: string | null;
+  version: string | null;
+  description: string | null;
+  disabled: boolean;
+  counts: Record<string, number>;
 }
 
 export interface Model {

@@ -129,35 +129,68 @@ Result<bool> NativeBackend::prompt(const std::string& text, std::vector<ImageCon
   return true;
 }
 
+Result<> NativeBackend::promise_run(PromisedRun run) {
+  const std::lock_guard lock(turnover_);
+  if (closing().cancelled()) return harness_closed_error();
+  if (busy_) return fail(ErrorKind::busy, "The session is running");
+  busy_ = true;
+  promised_ = std::move(run);
+  return {};
+}
+
+Result<> NativeBackend::begin_promised_run(const std::string& prompt) {
+  const std::lock_guard lock(turnover_);
+  if (closing().cancelled()) return harness_closed_error();
+  if (!promised_ || promised_->given_up.cancelled()) return fail_cancelled();
+  on_run_end_ = std::exchange(promised_, std::nullopt)->on_end;
+  start_run([this, prompt] { return harness_->prompt(prompt); });
+  return {};
+}
+
+void NativeBackend::drop_promised_run() {
+  const std::lock_guard lock(turnover_);
+  if (!std::exchange(promised_, std::nullopt)) return;
+  busy_ = false;
+}
+
 Result<Delivered> NativeBackend::deliver(SharedMessage message, const HarnessHandle::Delivery& how) {
+  Delivered delivered{Delivered::How::queued};
   {
     const std::lock_guard lock(turnover_);
     if (closing().cancelled()) return harness_closed_error();
     if (how.queue == QueueKind::next_run) {
-      TRY(harness_->queue_for_next_run(std::move(message)));
+      delivered.queued_id = TRY(harness_->queue_for_next_run(std::move(message)));
     } else if (!how.start_run) {
       TRY(harness_->append_message(std::move(message)));
-      return Delivered::appended;
+      return Delivered{Delivered::How::appended};
     } else if (!busy_) {
       start_run([this, message] { return harness_->prompt_messages({message}); });
-      return Delivered::started_run;
+      return Delivered{Delivered::How::started_run};
     } else {
       // Also when that run hasn't begun yet: it was promised to somebody.
-      TRY(enqueue(std::move(message), how.queue));
+      delivered.queued_id = TRY(enqueue(std::move(message), how.queue));
     }
   }
   publish_queues();
-  return Delivered::queued;
+  return delivered;
 }
 
-Result<> NativeBackend::enqueue(SharedMessage message, QueueKind queue) {
-  TRY(queue == QueueKind::steer ? harness_->steer(std::move(message))
-                                : harness_->follow_up(std::move(message)));
-  return {};
+Result<std::string> NativeBackend::enqueue(SharedMessage message, QueueKind queue) {
+  return queue == QueueKind::steer ? harness_->steer(std::move(message))
+                                   : harness_->follow_up(std::move(message));
 }
 
 Result<> NativeBackend::abort() {
+  const bool others_ended = around_.tool_sources.end_work(place_.id);
+  std::unique_lock lock(turnover_);
+  if (const auto promised = promised_) {
+    lock.unlock();
+    promised->given_up.cancel();
+    return {};
+  }
+  lock.unlock();
   const auto aborted = harness_->abort();
+  if (!aborted && !busy_ && others_ended) return {};
   if (!aborted && !busy_) return std::unexpected(aborted.error());
   unwanted_ = !aborted;
   return {};
@@ -209,6 +242,7 @@ void NativeBackend::report_end(const Result<RunOutcome>& outcome) {
   if (error) publish({{"type", "prompt_error"}, {"errorMessage", *error}});
   publish({{"type", "agent_settled"}, {"aborted", aborted}});
   publish({{"type", "prompt_done"}, {"aborted", aborted}});
+  if (const auto on_end = std::exchange(on_run_end_, nullptr)) on_end(outcome);
 }
 
 void NativeBackend::report_warnings() {

@@ -28,10 +28,21 @@ struct BackendSurroundings {
 };
 
 /// What became of a message.
-enum class Delivered : uint8_t {
-  started_run,
-  queued,    // for the active run, or for the next one
-  appended,  // joined the conversation, and nobody answers it
+struct Delivered {
+  enum class How : uint8_t {
+    started_run,
+    queued,    // for the active run, or for the next one
+    appended,  // joined the conversation, and nobody answers it
+  } how;
+  std::string queued_id = {};  // to take it back as long as it waits
+};
+
+/// A run that somebody prepares: whatever is said to the agent before it begins waits, and follows its
+/// prompt.
+struct PromisedRun {
+  CancelToken given_up;  // fires when somebody stops it before it has begun
+  /// Called once when it is over, if it has begun. Must not wait, nor ask the agent anything.
+  std::function<void(const Result<RunOutcome>&)> on_end;
 };
 
 /// Commands work on it side by side, from any thread.
@@ -52,6 +63,12 @@ class NativeBackend {
   /// Starts a run with the prompt, which goes on by itself, or queues it while one is active. False when
   /// it started one. How a run ends is an event.
   Result<bool> prompt(const std::string& text, std::vector<ImageContent> images, QueueKind queue);
+  /// Refused while a run is active.
+  Result<> promise_run(PromisedRun run);
+  /// Fails when it was given up meanwhile.
+  Result<> begin_promised_run(const std::string& prompt);
+  /// It won't begin.
+  void drop_promised_run();
   /// Adds a message of the program's own in the same way, or without a run. Returns at once.
   Result<Delivered> deliver(SharedMessage message, const HarnessHandle::Delivery& how);
   bool busy() const;
@@ -98,7 +115,7 @@ class NativeBackend {
   Result<> assemble(const std::optional<Model>& preferred, const CancelToken& cancel);
   HarnessSettings collect_settings(const SessionStorage& session, Model model);
   Result<> complete_tools(Equipment::Late which, const CancelToken& cancel);
-  Result<> enqueue(SharedMessage message, QueueKind queue);
+  Result<std::string> enqueue(SharedMessage message, QueueKind queue);
   Environment session_variables() const;
   void handle_event(const AgentEvent& event);
   void start_run(Run run);
@@ -123,6 +140,8 @@ class NativeBackend {
   // Held while a message is queued behind a run, and while a run looks for such at its end: none is left
   // behind in between.
   std::mutex turnover_;
+  std::optional<PromisedRun> promised_;  // with turnover_ held, as the next
+  std::function<void(const Result<RunOutcome>&)> on_run_end_;
   std::atomic<bool> busy_ = false;
   std::atomic<bool> unwanted_ = false;      // somebody has stopped the run before it began
   std::atomic<bool> shows_queued_ = false;  // the newest queue_update had messages

@@ -42,6 +42,12 @@ std::vector<ToolNote> ToolSources::notes() const {
   return notes;
 }
 
+bool ToolSources::end_work(const std::string& session_id) const {
+  bool ended = false;
+  for (const auto& source : sources_) ended |= source->end_work(session_id);
+  return ended;
+}
+
 ToolNote ToolSources::note(std::string_view name) const {
   for (ToolNote& note : notes())
     if (note.name == name) return std::move(note);

@@ -29,6 +29,8 @@ class ToolSources {
   std::string system_prompt(const AgentPaths& paths, const std::string& cwd,
                             const std::vector<std::string>& tools,
                             const SystemPromptOptions& options = {}) const;
+  /// Asks every source, as ToolSource::end_work.
+  bool end_work(const std::string& session_id) const;
   /// Only the name where no source knows more.
   ToolNote note(std::string_view name) const;
 

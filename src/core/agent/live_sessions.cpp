@@ -202,6 +202,7 @@ Result<> LiveSessions::change_backend(const std::string& session, AgentBackendKi
 }
 
 void LiveSessions::remove(const std::string& id, const std::function<void()>& then) {
+  (void)tool_sources_.end_work(id);
   Lock lock(mutex_);
   close(lock, begin_change(lock, id), then);
 }

@@ -9,6 +9,7 @@ namespace {
 
 Result<StartedSession> begin(LiveSessions& sessions, const std::string& file, const NewSession& session) {
   TRY(record_session_backend(file, session.backend));
+  for (const auto& [type, members] : session.entries) TRY(append_session_entry(file, type, members));
   StartedSession started;
   started.worker = TRY(sessions.open(file, session.choices));
   const Json command = session.first_command.value_or(nullptr);
@@ -20,7 +21,7 @@ Result<StartedSession> begin(LiveSessions& sessions, const std::string& file, co
 }  // namespace
 
 Result<StartedSession> start_session(LiveSessions& sessions, const NewSession& session) {
-  const NewSessionFile file{.cwd = session.cwd, .parent_session = session.parent_session};
+  const NewSessionFile file{.cwd = session.cwd, .parent_session = session.parent_session, .id = session.id};
   const std::string path = TRY(create_session_file(sessions.paths().sessions_dir, file));
   auto started = begin(sessions, path, session);
   if (!started)

@@ -11,6 +11,8 @@ struct NewSession {
   SessionChoices choices = {};
   std::optional<std::string> parent_session = {};  // the file of the session it is made for
   std::optional<Json> first_command = {};          // usually a prompt
+  std::string id = random_uuid();
+  std::vector<std::pair<std::string_view, JsonObject>> entries = {};  // to begin its file with: type, members
 };
 
 struct StartedSession {

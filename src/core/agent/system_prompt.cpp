@@ -172,16 +172,14 @@ std::string skills_section(const AgentPaths& paths, const std::string& cwd, cons
   for (const auto& problem : loaded.problems)
     log_warn("corvid_core::system_prompt", "a skill is left out",
              {{"path", problem.path}, {"reason", problem.message}});
-  if (options.selected_skills) return selected_skills(loaded, *options.selected_skills);
-
   std::vector<Skill> skills;
   for (const auto& each : loaded.skills) {
     skills.push_back(each.skill);
-    // What belongs to a skill lies beside its file.
+    // What belongs to a skill lies beside its file. People may call those that the model isn't told of.
     const std::string& file = each.skill.file_path;
-    if (!each.skill.only_by_user)
-      allow_reading(options, file_name(file) == "SKILL.md" ? parent_path(file) : file);
+    allow_reading(options, file_name(file) == "SKILL.md" ? parent_path(file) : file);
   }
+  if (options.selected_skills) return selected_skills(loaded, *options.selected_skills);
   return format_skills_block(
       skills, reads ? "Use the read tool to load a skill's file when the task matches its description."
                     : "Use bash to load a skill's file when the task matches its description.");

@@ -28,7 +28,7 @@ struct SystemPromptOptions {
   bool with_skills = true;
   /// The whole text of these skills, in place of a list of all.
   std::optional<std::vector<std::string>> selected_skills;
-  /// Gets the files and folders that the prompt tells the model to read.
+  /// Gets the files and folders that the model is told to read, by the prompt or by whoever calls a skill.
   AllowedRoots* readable = nullptr;
 };
 

@@ -88,6 +88,9 @@ When a skill file references a relative path, resolve it against the skill direc
 ~/repo/app
 </cwd>)");
 
+  AllowedRoots readable;
+  prompt({"read"}, {.readable = &readable});
+  EXPECT_TRUE(path_within_allowed_roots(readable, folder / "agent/skills/secret/more.md", RootUse::read));
   EXPECT_THAT(prompt({}, {.selected_skills = {{"secret", "none", "review"}}}), HasSubstr(R"(
 <skills>
 The following skills were selected by this subagent's profile. Their instructions apply to this task.

@@ -67,6 +67,9 @@ class ToolSource {
   virtual std::vector<ToolNote> notes() const { return {}; }
   /// The same tools, for one session.
   virtual std::vector<SharedTool> tools(const ToolSession& /*session*/) const { return {}; }
+  /// A person has stopped the session, or it is being deleted: what its tools have set going beyond their
+  /// calls ends as well. False when there was nothing.
+  virtual bool end_work(const std::string& /*session_id*/) const { return false; }
   /// Null when there are none for that session.
   virtual std::unique_ptr<LateTools> late_tools(const ToolSession& /*session*/) const { return nullptr; }
 };

@@ -70,6 +70,7 @@ Environment git_environment() {
   Environment environment = scrub_child_env(current_environment());
   for (const char* name : misleading_variables) environment.erase(name);
   environment["LC_ALL"] = "C";
+  environment["GIT_TERMINAL_PROMPT"] = "0";
   // A status that is killed while it refreshes the index would leave the index locked.
   environment["GIT_OPTIONAL_LOCKS"] = "0";
   // A file called "[id].tsx" is no pattern.
@@ -97,8 +98,8 @@ Result<std::string> run_git_for_bytes(const std::string& folder, const std::vect
 }
 
 Result<> change_with_git(const std::string& folder, const std::vector<std::string>& arguments,
-                         const CancelToken& cancel) {
-  TRY(run(folder, {}, git_environment(), arguments, {.timeout = 120s, .grace = 5s}, cancel));
+                         const CancelToken& cancel, std::chrono::minutes limit) {
+  TRY(run(folder, {}, git_environment(), arguments, {.timeout = limit, .grace = 5s}, cancel));
   return {};
 }
 

@@ -2,6 +2,7 @@
 // neither the repository's settings nor the user's make it run other programs.
 #pragma once
 
+#include <chrono>
 #include <optional>
 #include <string>
 #include <vector>
@@ -29,10 +30,9 @@ Result<CappedGitOutput> run_git_capped(const std::string& folder, const std::vec
 /// The bytes themselves; fails when there are more than `limit`.
 Result<std::string> run_git_for_bytes(const std::string& folder, const std::vector<std::string>& arguments,
                                       size_t limit, const CancelToken& cancel);
-/// For what changes a repository: it gets two minutes, and a gentle end, so that git takes away what is half
-/// made.
+/// For what changes a repository: it gets a gentle end, so that git takes away what is half made.
 Result<> change_with_git(const std::string& folder, const std::vector<std::string>& arguments,
-                         const CancelToken& cancel);
+                         const CancelToken& cancel, std::chrono::minutes limit = std::chrono::minutes(2));
 /// The records of what git prints with -z, without one that was cut off.
 std::vector<std::string> split_nul_records(const CappedGitOutput& output);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "core/resources/services.h"
 #include "core/settings/settings.h"
 #include "core/settings/trust.h"
 #include "http/url.h"
@@ -20,6 +21,23 @@ bool stays_inside(std::string_view path) {
   });
 }
 
+/// npm takes other texts for addresses, files or options.
+bool is_npm_name(std::string_view name) {
+  const size_t slash = name.starts_with('@') ? name.find('/') : std::string_view::npos;
+  if (name.starts_with('@') && slash == std::string_view::npos) return false;
+  const auto is_part = [](std::string_view part) {
+    return !part.empty() && !std::string_view("._-").contains(part[0]) &&
+           std::ranges::all_of(part, [](char letter) {
+             return (letter >= 'a' && letter <= 'z') || (letter >= 'A' && letter <= 'Z') ||
+                    (letter >= '0' && letter <= '9') || std::string_view("._~-").contains(letter);
+           });
+  };
+  for (const char* ending : {".tgz", ".tar", ".tar.gz"})
+    if (name.ends_with(ending)) return false;
+  if (slash == std::string_view::npos) return is_part(name);
+  return is_part(name.substr(1, slash - 1)) && is_part(name.substr(slash + 1));
+}
+
 NpmPackage parse_npm(std::string_view text) {
   text = trim(text);
   const size_t name_start = text.starts_with('@') ? text.find('/') : 0;  // "@scope/name@1"
@@ -30,10 +48,14 @@ NpmPackage parse_npm(std::string_view text) {
           version.empty() ? std::nullopt : std::optional<std::string>(version)};
 }
 
-/// Without a branch or tag behind "@".
-std::string_view repository_path(std::string_view path) {
+/// Cuts off the branch, tag or commit behind "@".
+std::optional<std::string> cut_revision(std::string_view& path) {
   const size_t at = path.find('@');
-  return at == 0 || at == std::string_view::npos || at + 1 == path.size() ? path : path.substr(0, at);
+  if (at == 0 || at == std::string_view::npos || at + 1 == path.size()) return std::nullopt;
+  std::string_view revision = path.substr(at + 1);
+  while (revision.ends_with('/')) revision.remove_suffix(1);
+  path = path.substr(0, at);
+  return revision.empty() ? std::nullopt : std::optional<std::string>(revision);
 }
 
 std::optional<GitPackage> parse_git_url(const std::string& text) {
@@ -42,14 +64,14 @@ std::optional<GitPackage> parse_git_url(const std::string& text) {
   std::string_view path = url->path;
   while (skip_prefix(path, "/")) {
   }
-  path = repository_path(path);
+  auto revision = cut_revision(path);
   const size_t host_start = url->text.find("://") + 3;
   std::string address = url->text.substr(0, url->text.find_first_of("/?#", host_start));
   address += '/' + std::string(path);
   if (!url->query.empty()) address += '?' + url->query;
   if (!url->fragment.empty()) address += '#' + url->fragment;
   while (address.ends_with('/')) address.pop_back();
-  return GitPackage{address, url->host, std::string(path)};
+  return GitPackage{address, url->host, std::string(path), std::move(revision)};
 }
 
 std::optional<GitPackage> parse_git_address(std::string_view text) {
@@ -57,7 +79,7 @@ std::optional<GitPackage> parse_git_address(std::string_view text) {
   text = trim(text);
   skip_prefix(text, "git+");
   const std::string whole =
-      skip_prefix(text, "github:") ? "https://github.com/" + std::string(text) : std::string(text);
+      skip_prefix(text, "github:") ? git_host_address() + '/' + std::string(text) : std::string(text);
   for (const char* scheme : {"https://", "http://", "ssh://", "git://"})
     if (whole.starts_with(scheme)) return parse_git_url(whole);
 
@@ -65,10 +87,13 @@ std::optional<GitPackage> parse_git_address(std::string_view text) {
   if (!short_ssh && !marked) return std::nullopt;
   const size_t end = text.find(short_ssh ? ':' : '/');
   if (end == std::string_view::npos) return std::nullopt;
-  const std::string host(text.substr(0, end)), path(repository_path(text.substr(end + 1)));
-  if (short_ssh) return GitPackage{fmt::format("git@{}:{}", host, path), host, path};
+  const std::string host(text.substr(0, end));
+  text.remove_prefix(end + 1);
+  auto revision = cut_revision(text);
+  const std::string path(text);
+  if (short_ssh) return GitPackage{fmt::format("git@{}:{}", host, path), host, path, std::move(revision)};
   if (!host.contains('.') && host != "localhost") return std::nullopt;
-  return GitPackage{fmt::format("https://{}/{}", host, path), host, path};
+  return GitPackage{fmt::format("https://{}/{}", host, path), host, path, std::move(revision)};
 }
 
 std::optional<GitPackage> parse_git(std::string_view text) {
@@ -81,7 +106,7 @@ std::optional<GitPackage> parse_git(std::string_view text) {
   if (path.ends_with(".git")) path.remove_suffix(4);
   package->path = std::string(path);
   if (package->host.contains('/') || !stays_inside(package->host)) return std::nullopt;
-  if (!path.contains('/') || !stays_inside(path)) return std::nullopt;
+  if (!package->path.contains('/') || !stays_inside(package->path)) return std::nullopt;
   return package;
 }
 
@@ -91,7 +116,7 @@ std::string package_base(const AgentPaths& paths, const std::string& project, Re
 
 Result<std::string> install_dir(const std::string& base, const PackageSource& source) {
   if (const auto* npm = std::get_if<NpmPackage>(&source.package)) {
-    if (!stays_inside(npm->name) || npm->name.starts_with('-'))
+    if (!is_npm_name(npm->name))
       return fail(ErrorKind::invalid, "\"{}\" is no name of an npm package", npm->name);
     return join_path(base, "npm/node_modules/" + npm->name);
   }
@@ -100,12 +125,10 @@ Result<std::string> install_dir(const std::string& base, const PackageSource& so
   return join_path(base, std::get<LocalPackage>(source.package).path);
 }
 
-/// A local package may have been copied when it was installed.
-std::optional<std::string> copy_of(const std::string& base, const PackageSource& source) {
-  const auto* local = std::get_if<LocalPackage>(&source.package);
-  if (!local || !stays_inside(file_name(local->path))) return std::nullopt;
-  const std::string copy = join_path(base, "git/local/" + file_name(local->path));
-  return exists(copy) ? std::optional(copy) : std::nullopt;
+std::optional<std::string> copy_of(const std::string& base, const LocalPackage& package) {
+  const std::string name = file_name(package.path);
+  const std::string copy = join_path(base, "git/local/" + name);
+  return stays_inside(name) && exists(copy) ? std::optional(copy) : std::nullopt;
 }
 
 std::optional<std::string> find_folder(const std::string& base, std::string_view text) {
@@ -113,7 +136,8 @@ std::optional<std::string> find_folder(const std::string& base, std::string_view
   if (!source) return std::nullopt;
   const auto folder = install_dir(base, *source);
   if (!folder) return std::nullopt;
-  return exists(*folder) ? *folder : copy_of(base, *source).value_or(*folder);
+  const auto* local = std::get_if<LocalPackage>(&source->package);
+  return exists(*folder) || !local ? *folder : copy_of(base, *local).value_or(*folder);
 }
 
 void add_packages(std::vector<ConfiguredPackage>& packages, const JsonObject& settings, ResourceScope scope,
@@ -151,6 +175,11 @@ Result<std::string> package_install_dir(const AgentPaths& paths, const std::stri
                                         ResourceScope scope, std::string_view source) {
   const PackageSource parsed = TRY(parse_package_source(source));
   return install_dir(package_base(paths, project, scope), parsed);
+}
+
+std::optional<std::string> local_package_copy(const AgentPaths& paths, const std::string& project,
+                                              ResourceScope scope, const LocalPackage& package) {
+  return copy_of(package_base(paths, project, scope), package);
 }
 
 std::vector<ConfiguredPackage> load_configured_packages(const AgentPaths& paths, const std::string& project) {

@@ -25,6 +25,7 @@ struct NpmPackage {
 struct GitPackage {
   std::string url;  // to clone from
   std::string host, path;
+  std::optional<std::string> revision;  // a branch, tag or commit
 };
 struct LocalPackage {
   std::string path;
@@ -49,6 +50,10 @@ struct ConfiguredPackage {
   JsonObject entry;                   // what else its entry says
   std::optional<std::string> folder;  // absent when the source can't be read; need not exist
 };
+
+/// Of a local package, the copy that may have been made of it when it was installed.
+std::optional<std::string> local_package_copy(const AgentPaths& paths, const std::string& project,
+                                              ResourceScope scope, const LocalPackage& package);
 
 /// The project's packages, if it is trusted, then the user's.
 std::vector<ConfiguredPackage> load_configured_packages(const AgentPaths& paths, const std::string& project);

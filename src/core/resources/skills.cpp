@@ -27,12 +27,6 @@ constexpr FieldList SkillProblem::fields = skill_problem_fields;
 
 namespace {
 
-std::string skill_name(const Json& data, const std::string& path) {
-  if (const auto name = string_member(data, "name"); name && !trim(*name).empty()) return std::string(*name);
-  const std::string folder = file_name(parent_path(path));
-  return !folder.empty() && is_utf8(folder) ? folder : "skill";
-}
-
 /// Errors say what is wrong with the file. Those of plain Markdown files, which need not be skills, have no
 /// text.
 Result<Skill> read_skill(const std::string& path) {
@@ -56,6 +50,12 @@ Result<Skill> read_skill(const std::string& path) {
 }
 
 }  // namespace
+
+std::string skill_name(const Json& data, const std::string& path) {
+  if (const auto name = string_member(data, "name"); name && !trim(*name).empty()) return std::string(*name);
+  const std::string folder = file_name(parent_path(path));
+  return !folder.empty() && is_utf8(folder) ? folder : "skill";
+}
 
 LoadedSkills load_skills(const AgentPaths& paths, const std::string& project) {
   Resources resources = find_resources(paths, project, ResourceKind::skills);

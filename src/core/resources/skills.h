@@ -31,6 +31,9 @@ struct LoadedSkills {
   bool project_trusted = false;
 };
 
+/// What a skill is called by the data that its file begins with, else by its folder.
+std::string skill_name(const Json& data, const std::string& path);
+
 /// Never fails: a broken skill costs only itself.
 LoadedSkills load_skills(const AgentPaths& paths, const std::string& project);
 

@@ -18,6 +18,7 @@ inline constexpr std::string_view notice = "custom";
 inline constexpr std::string_view branch_summary = "branchSummary";
 inline constexpr std::string_view compaction_summary = "compactionSummary";
 inline constexpr std::string_view bash_execution = "bashExecution";
+inline constexpr std::string_view subagent_notification = "corvid:subagent-notification";
 }  // namespace custom_role
 
 // What such a message holds in its `data`.

@@ -1,6 +1,7 @@
 // Agent sessions: starting them, giving them commands, and looking at them.
 #include "server/routes/agent.h"
 #include "core/agent/start.h"
+#include "core/subagents/runtime.h"
 #include "http/body.h"
 #include "http/query.h"
 #include "os/file.h"
@@ -110,9 +111,10 @@ http::Response extend_lease(AppState& state, http::Request& request) {
   state.sessions->touch(id);
   const AgentBackendKind kind = state.sessions->backend_kind(id);
   const auto worker = state.sessions->find(id);
+  const auto parents = state.subagents->parents_at_work();
   JsonObject answer{{"running", worker && worker->busy()},
                     {"awaitingInput", worker && !worker->questions().empty()},
-                    {"subagentsActive", false},
+                    {"subagentsActive", std::ranges::find(parents, id) != parents.end()},
                     {"backend", enum_text(kind)}};
   if (worker) answer["state"] = worker_state(*worker, SystemPrompt::left_out);
   return json_response(answer);
@@ -125,7 +127,7 @@ http::Response list_running(AppState& state, http::Request&) {
                                   {"runningSessionIds", to_json(state.sessions->running_ids())},
                                   {"awaitingInputSessionIds", to_json(state.sessions->waiting_ids())},
                                   {"completionNotificationSuppressedSessionIds", JsonArray()},
-                                  {"subagentsActiveSessionIds", JsonArray()},
+                                  {"subagentsActiveSessionIds", to_json(state.subagents->parents_at_work())},
                                   {"sessionUiStateRevision", state.session_ui.load().revision}});
 }
 

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "core/agent/live_sessions.h"
 #include "core/sessions/search.h"
+#include "core/subagents/runtime.h"
 #include "http/body.h"
 #include "http/query.h"
 #include "server/session_list.h"
@@ -40,7 +41,7 @@ http::Response list_sessions_route(AppState& state, http::Request& request) {
       {"awaitingInputSessionIds", to_json(state.sessions->waiting_ids())},
       {"completionNotificationSuppressedSessionIds", JsonArray()},
       {"sessionUiStateRevision", state.session_ui.load().revision},
-      {"subagentsActiveSessionIds", JsonArray()},
+      {"subagentsActiveSessionIds", to_json(state.subagents->parents_at_work())},
   });
   text.append("],").append(rest, 1);
   return json_text_response(std::move(text));

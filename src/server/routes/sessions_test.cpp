@@ -1,5 +1,6 @@
 #include "base/text.h"
 #include "core/agent/live_sessions.h"
+#include "core/subagents/runtime.h"
 #include "server/routes/routes_fixture.h"
 
 namespace corvid::server {
@@ -11,6 +12,7 @@ class SessionsRoutesTest : public RoutesTest {
  protected:
   SessionsRoutesTest() {
     state.sessions = std::make_unique<LiveSessions>(state.paths, state.workspace_roots, EngineWorkers());
+    state.subagents = std::make_unique<Subagents>(*state.sessions);
   }
 
   Json ask_json(std::string method, std::string path, std::string body = "", std::string query = "") const {

@@ -1,6 +1,7 @@
 // What people decide about sub-agents: whether there are any, how many at once, and of which kinds.
 #include "core/settings/settings.h"
 #include "core/subagents/profiles.h"
+#include "core/subagents/runtime.h"
 #include "http/body.h"
 #include "http/query.h"
 #include "os/file.h"
@@ -33,10 +34,12 @@ http::Response put_subagent_settings(AppState& state, http::Request& request) {
   if (enabled)
     if (const auto saved = set_subagents_enabled(state.paths, *enabled); !saved)
       return internal_error_response(saved.error());
-  if (most)
+  if (most) {
     if (const auto saved = set_subagent_max_concurrent(state.paths, *most); !saved)
       return saved.error().kind == ErrorKind::invalid ? json_error_response(400, saved.error().message)
                                                       : internal_error_response(saved.error());
+    if (state.subagents) state.subagents->set_max_concurrent(*most);
+  }
   return answer_settings(state);
 }
 
@@ -104,6 +107,36 @@ http::Response delete_subagent_profile(AppState& state, http::Request& request) 
   return deleted ? json_response(JsonObject{{"ok", true}}) : internal_error_response(deleted.error());
 }
 
+http::Response get_subagent(AppState& state, http::Request& request) {
+  const std::string& id = request.parameters[0];
+  const auto record = state.subagents->read(id);
+  if (!record) return json_error_response(404, "Subagent not found");
+  return json_response(JsonObject{{"run",
+                                   {{"sessionId", id},
+                                    {"parentSessionId", record->parent_session_id},
+                                    {"profile", record->profile},
+                                    {"description", record->description},
+                                    {"status", enum_text(record->status)}}}});
+}
+
+http::Response control_subagent(AppState& state, http::Request& request) {
+  const Json body = TRY_OR_ANSWER(http::read_body<Json>(request));
+  const auto worker = state.sessions->use(request.parameters[0]);
+  if (!worker) return json_error_response(409, "Subagent is not running");
+  const auto action = string_member(body, "action"), message = string_member(body, "message");
+  if (action != "abort" && action != "steer")
+    return json_error_response(400, "action must be steer or abort");
+  if (action == "steer" && !message) return json_error_response(400, "message required");
+  const Json command = action == "abort"
+                           ? Json{{"type", "abort"}}
+                           : Json{{"type", "prompt"}, {"message", *message}, {"streamingBehavior", "steer"}};
+  const auto done = worker->run_command(command);
+  // Our own agent may have come to its end by itself.
+  if (!done && (action == "steer" || worker->kind() == AgentBackendKind::rpc))
+    return internal_error_response(done.error());
+  return json_response(JsonObject{{"ok", true}});
+}
+
 constexpr Route rows[] = {
     {"GET", "/api/subagents/settings", get_subagent_settings},
     {"PUT", "/api/subagents/settings", put_subagent_settings},
@@ -111,8 +144,8 @@ constexpr Route rows[] = {
     {"POST", "/api/subagents/profiles", create_subagent_profile},
     {"PATCH", "/api/subagents/profiles", set_subagent_profile_enabled},
     {"DELETE", "/api/subagents/profiles", delete_subagent_profile},
-    {"GET", "/api/subagents/{id}", not_built},
-    {"POST", "/api/subagents/{id}", not_built},
+    {"GET", "/api/subagents/{id}", get_subagent},
+    {"POST", "/api/subagents/{id}", control_subagent},
 };
 
 }  // namespace

@@ -88,8 +88,8 @@ http::Response add_worktree(AppState& state, http::Request& request) {
   if (branch.empty()) return json_error_response(400, "Branch name is required");
 
   // Whoever waited sees what the one before has made.
-  const std::lock_guard turn(state.worktree_changes.turn);
-  const CancelToken& end = state.worktree_changes.end;
+  const std::lock_guard turn(state.lasting_changes.worktrees);
+  const CancelToken& end = state.lasting_changes.end;
   const auto top = find_git_toplevel(body.cwd, end);
   if (!top) return json_error_response(400, "Not a git repository");
   const auto worktrees = list_git_worktrees(body.cwd, end);
@@ -121,8 +121,8 @@ http::Response remove_worktree(AppState& state, http::Request& request) {
   if (!path_str_within_allowed_roots(state.workspace_roots, body.cwd))
     return json_error_response(403, "Access denied");
 
-  const std::lock_guard turn(state.worktree_changes.turn);
-  const CancelToken& end = state.worktree_changes.end;
+  const std::lock_guard turn(state.lasting_changes.worktrees);
+  const CancelToken& end = state.lasting_changes.end;
   const auto worktrees = list_git_worktrees(body.cwd, end);
   const auto worktree = std::ranges::find_if(
       worktrees, [&](const WorktreeInfo& listed) { return same_path(listed.path, body.path); });

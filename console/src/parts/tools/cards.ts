@@ -5,6 +5,7 @@ import type { Text } from '../../texts';
 import Command from './Command.svelte';
 import Edit from './Edit.svelte';
 import { changedLines, countLines, text } from './given';
+import Subagent from './Subagent.svelte';
 import Written from './Written.svelte';
 
 /** One use of a tool. */
@@ -72,5 +73,17 @@ export const cards: Record<string, ToolCard> = {
     sum: lines,
   },
   find: { name: ['Find files', '查找文件', '尋找檔案'], subject: ({ pattern }) => text(pattern), sum: lines },
+  subagent: {
+    name: ['Sub-agent', '子智能体', '子代理程式'],
+    subject: ({ description, subagent_type }) => [description, subagent_type].map(text).filter(Boolean).join(' · '),
+    opens: 'until the agent goes on',
+    Body: Subagent,
+  },
+  get_subagent_result: { name: ['Result of a sub-agent', '子智能体结果', '子代理程式結果'], subject: () => '', Body: Subagent },
+  steer_subagent: {
+    name: ['Word to a sub-agent', '给子智能体的消息', '給子代理程式的訊息'],
+    subject: ({ message }) => text(message),
+    Body: Subagent,
+  },
   ls: { name: ['List', '列出', '列出'], subject: ({ path }) => text(path) || '.', sum: lines },
 };

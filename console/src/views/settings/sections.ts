@@ -33,7 +33,7 @@ export const sections: readonly Section[] = [
   {
     id: 'servers',
     name: 'serverSettings',
-    holds: ['mcpServers'],
+    holds: ['mcpServers', 'skills', 'packages'],
     load: () => import('./Servers.svelte'),
   },
   { id: 'project', name: 'projectSettings', holds: ['trust'], load: () => import('./Project.svelte') },

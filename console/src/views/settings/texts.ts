@@ -52,3 +52,29 @@ export const subagentTexts = {
   prompt: ['Its instructions', '它的说明', '它的說明'],
   onlyHere: ['Only in {0}', '仅在 {0} 中', '僅在 {0} 中'],
 } as const satisfies Record<string, Text>;
+
+export const skillTexts = {
+  none: ['No skill yet.', '尚无技能。', '尚無技能。'],
+  byModel: ['The agent may choose it by itself', '智能体可以自行选用', '代理程式可自行選用'],
+  find: ['Find a skill, or say where it comes from', '查找技能，或输入其来源', '尋找技能，或輸入其來源'],
+  search: ['Search', '搜索', '搜尋'],
+  onlyHere: ['Only in {0}', '仅在 {0} 中', '僅在 {0} 中'],
+  look: ['Look for updates', '检查更新', '檢查更新'],
+  takeAll: ['Take all updates', '全部更新', '全部更新'],
+  newer: ['There is a newer one.', '有新版本。', '有新版本。'],
+  newest: ['All are the newest.', '均为最新版本。', '均為最新版本。'],
+  working: ['At work… Stay on this page.', '正在处理…请留在此页面。', '處理中…請留在此頁面。'],
+} as const satisfies Record<string, Text>;
+
+export const packageTexts = {
+  none: ['No package yet.', '尚无软件包。', '尚無套件。'],
+  update: ['Update', '更新', '更新'],
+  remove: ['Remove {0}, with all that it brought?', '移除 {0} 及其带来的所有内容？', '移除 {0} 及其帶來的所有內容？'],
+  source: ['A package, by where it comes from', '软件包来源', '套件來源'],
+  install: ['Install', '安装', '安裝'],
+  warning: [
+    'Installing runs its maker’s code on this machine. Extensions, prompts and themes work in sessions of the external engine only.',
+    '安装会在此机器上运行其作者的代码。扩展、提示和主题仅在外部引擎的会话中有效。',
+    '安裝會在此機器上執行其作者的程式碼。擴充功能、提示和佈景主題僅在外部引擎的工作階段中有效。',
+  ],
+} as const satisfies Record<string, Text>;

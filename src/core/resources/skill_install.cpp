@@ -1,0 +1,232 @@
+#include "core/resources/skill_install.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "base/turns.h"
+#include "core/git/clone.h"
+#include "core/resources/services.h"
+#include "core/resources/skill_switch.h"
+#include "core/settings/json_file.h"
+#include "harness/frontmatter.h"
+#include "os/file.h"
+#include "os/path.h"
+
+namespace corvid {
+namespace {
+
+constexpr size_t deepest_folder = 6;
+constexpr size_t most_skills = 200;
+
+/// Whether a skill can lie in a folder of that name, and is found there.
+bool is_folder_name(std::string_view name) {
+  return !name.empty() && name.size() <= 255 && !name.starts_with('.') &&
+         name.find_first_of(std::string_view("/\\:\0", 4)) == std::string_view::npos;
+}
+
+/// A skill at the top of a repository is called after its folder, unless it says otherwise.
+std::string repository_name(const std::string& source) {
+  const std::string short_source = short_skill_source(source);
+  const std::string name = short_source.substr(short_source.find_last_of("/:") + 1);
+  return is_folder_name(name) ? name : "skill";
+}
+
+std::string below(const std::string& folder, const std::string& place) {
+  return place.empty() ? folder : join_path(folder, place);
+}
+
+/// Folders with a SKILL.md, in the order of their paths. Links aren't followed.
+void add_skill_folders(const std::string& root, const std::string& place, size_t depth,
+                       std::vector<std::string>& found) {
+  auto entries = list_folder(below(root, place)).value_or(std::vector<FolderEntry>());
+  std::ranges::sort(entries, {}, &FolderEntry::name);
+  if (std::ranges::any_of(entries, [](const FolderEntry& entry) {
+        return entry.kind == FileKind::file && entry.name == "SKILL.md";
+      }))
+    found.push_back(place);
+  if (depth == deepest_folder) return;
+  for (const FolderEntry& entry : entries)
+    if (entry.kind == FileKind::folder && entry.name != ".git" && found.size() < most_skills)
+      add_skill_folders(root, place.empty() ? entry.name : place + '/' + entry.name, depth + 1, found);
+}
+
+/// Takes away what isn't part of a skill: links, which may lead anywhere, and git's own folder.
+Result<> keep_files_only(const std::string& folder) {
+  const auto entries = TRY(list_folder(folder));
+  for (const FolderEntry& entry : entries) {
+    const std::string path = join_path(folder, entry.name);
+    if (entry.name == ".git")
+      TRY(remove_tree(path));
+    else if (entry.kind == FileKind::folder)
+      TRY(keep_files_only(path));
+    else if (entry.kind != FileKind::file)
+      TRY(remove_file(path));
+  }
+  return {};
+}
+
+/// The entries of a lock file, which is begun if need be.
+JsonObject& skills_of(JsonObject& lock) {
+  if (lock.empty()) lock["version"] = 1;
+  Json& skills = lock["skills"];
+  if (!skills.is_object()) skills = JsonObject();
+  return skills.get_object();
+}
+
+/// One skill's folder and its entry, which change together.
+class Installation {
+ public:
+  Installation(const SkillPlace& place, const std::string& name, const SkillLockEntry& entry)
+      : lock_file_(place.lock_file()),
+        name_(name),
+        entry_(to_json(entry)),
+        folder_(join_path(place.skills_folder(), name)) {}
+
+  const std::string& folder() const { return folder_; }
+
+  Result<> take(const std::string& ready) {
+    const bool is_new = !link_info(folder_);
+    TRY(change_json_file(lock_file_, [&](JsonObject& lock) -> Result<> {
+      JsonObject& skills = skills_of(lock);
+      if (!is_new && !skills.contains(name_))
+        return fail(ErrorKind::exists, "{} was not installed from a repository, and is not replaced",
+                    folder_);
+      // First of all: a folder without an entry would count as somebody's own if we were killed now.
+      if (is_new) skills[name_] = entry_;
+      return {};
+    }));
+    auto taken = change_places(ready, folder_);
+    if (!taken && is_new) (void)change_entry(nullptr);
+    if (!taken || is_new) return taken;
+    taken = change_entry(&entry_);
+    if (!taken) (void)change_places(ready, folder_);
+    return taken;
+  }
+
+ private:
+  Result<> change_entry(const Json* entry) {
+    TRY(change_json_file(lock_file_, [&](JsonObject& lock) -> Result<> {
+      if (entry)
+        skills_of(lock)[name_] = *entry;
+      else
+        skills_of(lock).erase(name_);
+      return {};
+    }));
+    return {};
+  }
+
+  const std::string lock_file_;
+  const std::string name_;
+  const Json entry_;
+  const std::string folder_;
+};
+
+/// All who install into one folder, one after the other.
+Turns& turns() {
+  static Turns turns;
+  return turns;
+}
+
+SkillOrigin origin_of(const SkillLockEntry& entry, const std::string& name, const SkillPlace& place) {
+  return {
+      .package = fmt::format("{}@{}", entry.source, name),
+      .scope = place.scope,
+      .source = entry.source,
+      .source_type = "github",
+      .page = fmt::format("{}/{}/{}", skills_service_address(), entry.source, name),
+      .skill_path = entry.skill_path,
+      .revision = "HEAD",
+      .version_hash = place.in_project() ? entry.computed_hash : entry.folder_hash,
+      .can_check = true,
+  };
+}
+
+}  // namespace
+
+SkillPackage parse_skill_package(std::string_view text) {
+  // The "@" of an address stands further in front: git@host:owner/repository
+  const size_t separator = text.find_last_of("/:");
+  const size_t at = text.find('@', separator == std::string_view::npos ? 1 : separator + 1);
+  if (at == std::string_view::npos) return {.source = std::string(text)};
+  return {.source = std::string(text.substr(0, at)), .name = std::string(text.substr(at + 1))};
+}
+
+Result<SkillRepository> SkillRepository::fetch(const std::string& source, const std::string& parent,
+                                               const CancelToken& cancel) {
+  StagingFolder staging = TRY(StagingFolder::make(parent));
+  std::string path = staging / repository_name(source);
+  const std::string address =
+      is_address(source) || source.starts_with('-') ? source : git_host_address() + '/' + source + ".git";
+  TRY(clone_repository({.address = address}, path, cancel));
+  return SkillRepository(std::move(staging), std::move(path));
+}
+
+std::string SkillRepository::path_of(const std::string& folder) const {
+  return below(path_, folder);
+}
+
+Result<SkillRepository::Found> SkillRepository::find(std::string_view name) const {
+  std::vector<std::string> folders;
+  add_skill_folders(path_, "", 0, folders);
+  for (const std::string& folder : folders) {
+    const std::string path = join_path(path_of(folder), "SKILL.md");
+    const auto text = read_file(path);
+    if (!text || !is_utf8(*text)) break;
+    const auto file = parse_frontmatter(*text);
+    Found found{.name = skill_name(file ? file->data : Json(), path), .folder = folder};
+    if (name.empty() || equals_ignoring_ascii_case(found.name, name) ||
+        equals_ignoring_ascii_case(file_name(path_of(folder)), name))
+      return found;
+  }
+  return fail(ErrorKind::not_found, "No SKILL.md found in the package");
+}
+
+Result<SkillRepository::Version> SkillRepository::version(const std::string& folder,
+                                                          const CancelToken& cancel) const {
+  Version version;
+  version.folder_hash = TRY(cloned_tree_id(path_, folder, cancel));
+  version.computed_hash = TRY(hash_skill_folder(path_of(folder)));
+  return version;
+}
+
+Result<SkillRecord> install_skill(std::string_view package, const SkillPlace& place,
+                                  const CancelToken& cancel) {
+  SkillPackage wanted = parse_skill_package(package);
+  // Lists show sources in short.
+  if (const auto known = SkillLock(place).find(wanted.name); known && known->source == wanted.source)
+    wanted.source = known->address;
+  // Whether it can be changed shows before anything is fetched.
+  TRY(change_json_file(place.lock_file(), [](JsonObject&) { return Result<>(); }));
+  const SkillRepository repository =
+      TRY(SkillRepository::fetch(wanted.source, place.skills_folder(), cancel));
+  const auto found = TRY(repository.find(wanted.name));
+  if (!is_folder_name(found.name))
+    return fail(ErrorKind::invalid, "\"{}\" can't be the name of a skill's folder", found.name);
+  auto version = TRY(repository.version(found.folder, cancel));
+  const std::string ready = repository.path_of(found.folder);
+  TRY(keep_files_only(ready));
+
+  const auto turn = turns().take(place.skills_folder(), cancel);
+  if (!turn) return fail_cancelled();
+  const SkillLockEntry entry{.source = wanted.source,
+                             .skill_path = found.folder,
+                             .folder_hash = std::move(version.folder_hash),
+                             .computed_hash = std::move(version.computed_hash)};
+  Installation installation(place, found.name, entry);
+  const std::string old_file = join_path(installation.folder(), "SKILL.md");
+  const std::string new_file = join_path(ready, "SKILL.md");
+  if (is_only_by_user(old_file)) TRY(switch_skill(new_file, /*only_by_user=*/true));
+  const bool only_by_user = is_only_by_user(new_file);
+  TRY(installation.take(ready));
+
+  return SkillRecord{
+      .name = found.name,
+      .file_path = to_utf8(old_file),
+      .base_dir = to_utf8(installation.folder()),
+      .only_by_user = only_by_user,
+      .source_info = {{"scope", place.scope}},
+      .install = origin_of(entry, found.name, place),
+  };
+}
+
+}  // namespace corvid

@@ -1,0 +1,105 @@
+#include "core/resources/skill_install.h"
+
+#include "core/resources/install_fixture.h"
+#include "core/resources/skill_switch.h"
+#include "core/resources/skill_updates.h"
+#include "core/settings/trust.h"
+
+namespace corvid {
+namespace {
+
+using testing::HasSubstr;
+
+class SkillInstallTest : public InstallTest {
+ protected:
+  Result<SkillRecord> install(const std::string& name, const SkillPlace& place = {.scope = "global"}) const {
+    return install_skill("file://" + root + "@" + name, place, CancelToken::none());
+  }
+  /// What the check says of the only skill that a lock file knows.
+  std::string check() const {
+    std::vector<SkillOrigin> installed;
+    for (SkillRecord& skill : list_skills(paths, project).skills)
+      if (skill.install) installed.push_back(*std::move(skill.install));
+    const auto updates = check_skill_updates(installed, CancelToken::none());
+    return updates.size() == 1 ? updates[0].state + updates[0].message.value_or("") : "no single skill";
+  }
+
+  const std::string skills = home + "/.agents/skills";
+};
+
+TEST_F(SkillInstallTest, IsUpToDateUntilItsSourceChanges) {
+  ASSERT_TRUE(set_trust(paths, project, true));
+  write("a/other/SKILL.md", "---\nname: other\ndescription: x\n---\n");
+  write("b/Review/SKILL.md", "---\nname: review\ndescription: first\n---\n");
+  write("b/Review/more/notes.md", "Notes");
+  folder.link("/etc/passwd", "repo/b/Review/link");
+  commit();
+  for (const char* scope : {"global", "project"}) {
+    const SkillPlace place{.scope = scope, .project = project};
+    const auto installed = install("REVIEW", place);
+    ASSERT_TRUE(installed) << installed.error().message;
+    EXPECT_EQ(read_file(installed->base_dir + "/more/notes.md"), "Notes");
+    EXPECT_FALSE(link_info(installed->base_dir + "/link"));
+    EXPECT_EQ(check(), "up-to-date");
+
+    ASSERT_TRUE(switch_skill(installed->file_path, /*only_by_user=*/true));
+    write("b/Review/more/notes.md", scope);
+    commit();
+    EXPECT_EQ(check(), "update-available");
+    const auto updated = install_skill(installed->install->package, place, CancelToken::none());
+    ASSERT_TRUE(updated) << updated.error().message;
+    EXPECT_TRUE(updated->only_by_user);
+    EXPECT_EQ(read_file(installed->base_dir + "/more/notes.md"), scope);
+    EXPECT_EQ(check(), "up-to-date");
+
+    write("b/Review/more/notes.md", "Notes");
+    commit();
+    ASSERT_TRUE(remove_tree(installed->base_dir));
+  }
+}
+
+TEST_F(SkillInstallTest, LeavesAloneWhatIsNotItsOwn) {
+  write("outside/SKILL.md", "---\nname: ../../outside\n---\n");
+  write("mine/SKILL.md", "---\nname: mine\n---\n");
+  commit();
+  EXPECT_THAT(install("outside").error().message, HasSubstr("../../outside"));
+
+  ASSERT_TRUE(write_file(skills + "/mine/SKILL.md", "I wrote this"));
+  EXPECT_THAT(install("mine").error().message, HasSubstr(skills + "/mine"));
+  EXPECT_EQ(read_file(skills + "/mine/SKILL.md"), "I wrote this");
+
+  const std::string lock = home + "/.agents/.skill-lock.json";
+  ASSERT_TRUE(write_file(lock, "{damaged"));
+  EXPECT_THAT(install("anything").error().message, HasSubstr(lock));
+  EXPECT_EQ(read_file(lock), "{damaged");
+  EXPECT_EQ(list_folder(skills)->size(), 1u);
+}
+
+TEST_F(SkillInstallTest, ASkillAtTheTopIsCalledAfterItsRepository) {
+  write("SKILL.md", "---\ndescription: x\n---\n");
+  commit();
+  const auto installed = install("");
+  ASSERT_TRUE(installed) << installed.error().message;
+  EXPECT_EQ(installed->file_path, skills + "/repo/SKILL.md");
+  EXPECT_FALSE(exists(skills + "/repo/.git"));
+  EXPECT_EQ(check(), "up-to-date");
+}
+
+TEST(SkillPackage, MayBeAnAddressWithAnAtSign) {
+  const std::array<const char*, 3> cases[] = {
+      {"owner/repo", "owner/repo", ""},
+      {"owner/repo@my-skill", "owner/repo", "my-skill"},
+      {"owner/repo@", "owner/repo", ""},
+      {"git@host:owner/repo", "git@host:owner/repo", ""},
+      {"https://me@host/owner/repo.git@skill", "https://me@host/owner/repo.git", "skill"},
+      {"@whole", "@whole", ""},
+  };
+  for (const auto& [text, source, name] : cases) {
+    const SkillPackage package = parse_skill_package(text);
+    EXPECT_EQ(package.source, source);
+    EXPECT_EQ(package.name, name);
+  }
+}
+
+}  // namespace
+}  // namespace corvid

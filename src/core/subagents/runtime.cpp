@@ -1,0 +1,396 @@
+#include "core/subagents/runtime.h"
+
+#include <algorithm>
+#include <set>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "core/agent/session.h"
+#include "core/agent/session_model.h"
+#include "core/agent/start.h"
+#include "core/settings/settings.h"
+#include "core/subagents/profiles.h"
+#include "harness/session/file.h"
+
+namespace corvid {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr size_t parent_context_size = 12'000;
+constexpr std::string_view wrap_up =
+    "You have reached your turn limit. Wrap up immediately and provide your final answer now.";
+
+/// Our own agent runs neither extensions nor Code mode.
+Result<> check_profile(const SubagentProfile& profile) {
+  if (profile.load_extensions || !profile.extensions.value_or(std::vector<std::string>()).empty())
+    return fail(
+        "This subagent profile loads nimbo extensions, which the QuickNimbo engine does not run. Switch the "
+        "session to the standard NIMBO engine or turn extensions off for the profile.");
+  if (profile.codemode == "on")
+    return fail(
+        "This subagent profile enables Code mode, which the QuickNimbo engine does not provide. Switch the "
+        "session to the standard NIMBO engine or turn Code mode off for the profile.");
+  return {};
+}
+
+AgentSessionOptions session_options(const SubagentProfile& profile) {
+  AgentSessionOptions options{.mcp = profile.mcp == "on"};
+  options.prompt.with_skills = profile.load_skills;
+  options.prompt.selected_skills = profile.skills;
+  if (!profile.system_prompt.empty()) {
+    if (profile.prompt_mode == "replace")
+      options.prompt.replacement = profile.system_prompt;
+    else
+      options.prompt.extra_sections = {profile.system_prompt};
+  }
+  // What its servers offer joins these. A choice would hold as it is.
+  if (options.mcp) options.tools = profile.tools;
+  return options;
+}
+
+SessionChoices choices_for(const AgentPaths& paths, const SubagentProfile& profile,
+                           const std::optional<std::string>& model) {
+  SessionChoices choices{.thinking_level = profile.thinking, .options = session_options(profile)};
+  // Stands in the session's file: whoever goes on there later has no more tools than this.
+  if (!choices.options.mcp) choices.tool_names = profile.tools;
+  const size_t slash = model ? model->find('/') : std::string::npos;
+  if (slash == std::string::npos) return choices;
+  const std::string provider = model->substr(0, slash), id = model->substr(slash + 1);
+  if (!find_model(paths, provider, id)) return choices;  // it works with the usual one
+  choices.provider = provider;
+  choices.model_id = id;
+  return choices;
+}
+
+JsonObject custom_entry(const SubagentNote& note) {
+  return {{"customType", note.type}, {"data", note.data}};
+}
+
+std::string first_prompt(const SubagentProfile& profile, const SubagentRequest& request) {
+  if (!profile.inherit_context) return request.task;
+  const std::string context = build_parent_context_prefix(request.parent.file, parent_context_size);
+  return context.empty() ? request.task : context + "\n\n---\n\n" + request.task;
+}
+
+void wait_until_fired(const CancelToken& token) {
+  while (token.sleep_for(24h)) {
+  }
+}
+
+}  // namespace
+
+struct Subagents::Run {
+  struct State {
+    SubagentRecord record;
+    // While it isn't done, which keeps the session in use.
+    LiveSessions::Worker worker = {};
+    std::shared_ptr<NativeBackend> backend = {};
+    Result<RunOutcome> outcome = {};
+    bool at_turn_limit = false;
+    bool parent_stopped = false;
+  };
+  struct Report {
+    bool needless = false;  // the parent has fetched the result
+    std::weak_ptr<NativeBackend> parent = {};
+    std::string queued_id = {};
+  };
+
+  explicit Run(const CancelToken& program) : given_up(program.child()), ended(program.child()) {}
+
+  SubagentRecord record() const {
+    return state.with([](const State& held) { return held.record; });
+  }
+  std::shared_ptr<NativeBackend> backend() const {
+    return state.with([](const State& held) { return held.backend; });
+  }
+  /// In the session's file, through its agent as long as that is awake.
+  void note(const SubagentNote& note) const {
+    const auto agent = backend();
+    if (agent && !agent->closing().cancelled()) {
+      SessionStorage& session = agent->harness().session();
+      (void)session.append_entry(
+          {.id = session.next_id(), .content = CustomEntry{std::string(note.type), SharedJson(note.data)}});
+    } else {
+      (void)append_session_entry(record().session_path, "custom", custom_entry(note));
+    }
+  }
+
+  SessionPlace parent;
+  std::string prompt;
+  std::optional<uint64_t> turn_limit;
+  std::atomic<uint64_t> turns = 0;
+  const CancelToken given_up;  // somebody stops it
+  const CancelToken ended;     // its agent's run is over
+  const CancelToken done;      // its record doesn't change any more
+  Guarded<State> state;
+  Guarded<Report> report;
+};
+
+Subagents::Subagents(LiveSessions& sessions)
+    : sessions_(sessions), slots_(load_agents_settings(sessions.paths()).max_concurrent) {}
+
+Result<SubagentRecord> Subagents::start(const SubagentRequest& request) {
+  forget_what_is_over();
+  const AgentPaths& paths = sessions_.paths();
+  const SubagentProfile profile =
+      TRY(resolve_subagent_profile({.paths = paths, .project = request.parent.cwd}, request.profile));
+  TRY(check_profile(profile));
+
+  const auto run = std::make_shared<Run>(tasks_.token());
+  run->parent = request.parent;
+  run->prompt = first_prompt(profile, request);
+  run->turn_limit = profile.max_turns;
+  const std::string_view description = trim(request.description);
+  SubagentRecord record{.session_id = random_uuid(),
+                        .parent_session_id = request.parent.id,
+                        .profile = profile.name,
+                        .description = description.empty() ? profile.display_name : std::string(description),
+                        .task = request.task,
+                        .created_at = format_iso_time(now_ms()),
+                        .run_in_background = request.run_in_background.value_or(profile.run_in_background)};
+  const std::string& id = record.session_id;
+  const auto hold = [&](SubagentRecord held) {
+    run->state.with([&](Run::State& state) { state.record = std::move(held); });
+  };
+  hold(record);
+  // Known before others can see its file: no list may call it interrupted.
+  runs_.with([&](auto& runs) { runs[id] = run; });
+  auto started = start_session(
+      sessions_, {.cwd = request.parent.cwd,
+                  .backend = AgentBackendKind::quick,
+                  .choices = choices_for(paths, profile, request.model),
+                  .parent_session = request.parent.file,
+                  .id = id,
+                  .entries = {{"custom", custom_entry(descriptor_note(record, request.parent.file))},
+                              {"custom", custom_entry(status_note(SubagentStatus::queued))},
+                              {"session_info", {{"name", record.description}}}}});
+  Result<> begun = started ? Result<>() : std::unexpected(started.error());
+  if (begun) {
+    record.session_path = started->worker->place().file;
+    hold(record);
+    const auto backend = std::dynamic_pointer_cast<AgentSession>(started->worker)->running_backend();
+    run->state.with([&](Run::State& state) {
+      state.worker = started->worker;
+      state.backend = backend;
+    });
+    const auto on_end = [run](const Result<RunOutcome>& outcome) {
+      run->state.with([&](Run::State& state) { state.outcome = outcome; });
+      run->ended.cancel();
+    };
+    begun = backend ? backend->promise_run({.given_up = run->given_up, .on_end = on_end})
+                    : fail("Subagent session closed before it finished");
+  }
+  if (!begun) {
+    runs_.with([&](auto& runs) { runs.erase(id); });
+    return std::unexpected(begun.error());
+  }
+  tasks_.start("sub-agent", [this, run] { carry_out(run); });
+  return record;
+}
+
+void Subagents::carry_out(const SharedRun& run) {
+  const bool has_slot = slots_.take(run->parent.id, run->given_up);
+  Outcome outcome{.status = SubagentStatus::aborted};
+  if (has_slot && !run->given_up.cancelled()) outcome = work(run);
+  const bool program_ends = tasks_.token().cancelled();  // then it was interrupted
+  if (!program_ends) finish(*run, std::move(outcome));
+  if (has_slot) slots_.give_back(run->parent.id);
+  run->done.cancel();
+  if (!program_ends) report(run);
+}
+
+Subagents::Outcome Subagents::work(const SharedRun& run) {
+  const auto backend = run->backend();
+  run->state.with([](Run::State& state) { state.record.status = SubagentStatus::running; });
+  run->note(status_note(SubagentStatus::running));
+  const auto newest = backend->harness().session().list_entries({.limit = 1});
+  const uint64_t seen = newest && !newest->empty() ? newest->front()->seq : 0;
+
+  const auto count_turn = [run, backend = backend.get()](const TurnEndEvent& turn) {
+    const uint64_t turns = ++run->turns;
+    // One that calls no tools has given its answer.
+    if (turns < *run->turn_limit || turn.tool_results.empty()) return;
+    if (turns == *run->turn_limit) {
+      (void)backend->prompt(std::string(wrap_up), {}, QueueKind::steer);
+    } else {
+      run->state.with([](Run::State& state) { state.at_turn_limit = true; });
+      (void)backend->abort();
+    }
+  };
+  if (run->turn_limit) backend->on_turn_end(count_turn);
+  const auto begun = backend->begin_promised_run(run->prompt);
+  if (begun) wait_until_fired(run->ended);
+  backend->on_turn_end(nullptr);
+  if (!begun && run->given_up.cancelled()) return {.status = SubagentStatus::aborted};
+
+  const auto [outcome, at_turn_limit] =
+      run->state.with([](const Run::State& state) { return std::pair(state.outcome, state.at_turn_limit); });
+  if (at_turn_limit)
+    return {.status = SubagentStatus::failed,
+            .error = fmt::format("Subagent reached its turn limit ({}) without completing the task.",
+                                 *run->turn_limit)};
+  if (!begun || (backend->closing().cancelled() && !run->given_up.cancelled()))
+    return {.status = SubagentStatus::failed, .error = "Subagent session closed before it finished"};
+  if (!outcome && outcome.error().kind != ErrorKind::cancelled)
+    return {.status = SubagentStatus::failed, .error = outcome.error().message};
+  if (outcome && outcome->end == RunEnd::failed)
+    return {.status = SubagentStatus::failed,
+            .error = outcome->error ? outcome->error->message : "Subagent run failed"};
+
+  std::vector<SharedMessage> said;
+  if (const auto entries = backend->harness().session().list_entries({.forward = true, .cursor = seen}))
+    for (const SharedEntry& entry : *entries)
+      if (const auto* message = std::get_if<MessageEntry>(&entry->content)) said.push_back(message->message);
+  return {.status = outcome && outcome->end == RunEnd::completed ? SubagentStatus::completed
+                                                                 : SubagentStatus::aborted,
+          .result = collect_final_text(said)};
+}
+
+void Subagents::finish(Run& run, Outcome outcome) {
+  SubagentRecord record = run.record();
+  record.status = outcome.status;
+  record.result = std::move(outcome.result);
+  record.error = std::move(outcome.error);
+  record.completed_at = format_iso_time(now_ms());
+  run.note(status_note(record.status));
+  run.note(result_note(record));
+  if (const auto backend = run.backend()) backend->drop_promised_run();
+  // What is let go here ends without the lock.
+  run.state.with([&](Run::State& state) {
+    state.record = std::move(record);
+    return std::pair(std::exchange(state.worker, nullptr), std::exchange(state.backend, nullptr));
+  });
+}
+
+// Telling the parent.
+
+void Subagents::report(const SharedRun& run) {
+  const auto [record, parent_stopped] =
+      run->state.with([](const Run::State& state) { return std::pair(state.record, state.parent_stopped); });
+  if (!record.run_in_background || parent_stopped) return;
+  const auto give_up = [&](std::string_view why) {
+    log_warn("corvid_core::subagents", "a report stays in the sub-agent's session",
+             {{"session", record.session_id}, {"parent", run->parent.id}, {"reason", why}});
+  };
+  const auto parent = sessions_.open(run->parent.id);
+  if (!parent) return give_up(parent.error().message);
+  const auto session = std::dynamic_pointer_cast<AgentSession>(*parent);
+  if (!session) return give_up("the external engine works there now");
+  if (const auto awake = session->wake({}); !awake) return give_up(awake.error().message);
+  const auto backend = session->running_backend();
+  const auto delivered = run->report.with([&](Run::Report& report) -> Result<> {
+    if (report.needless) return {};
+    if (!backend) return fail_cancelled();
+    const Delivered done = TRY(backend->deliver(subagent_notification(record), {.queue = QueueKind::steer}));
+    report.parent = backend;
+    report.queued_id = done.queued_id;
+    return {};
+  });
+  if (!delivered) give_up(delivered.error().message);
+}
+
+void Subagents::mark_result_collected(const std::string& id) {
+  const SharedRun run = run_of(id);
+  if (!run) return;
+  const auto report = run->report.with([](Run::Report& held) {
+    held.needless = true;
+    return held;
+  });
+  const auto parent = report.queued_id.empty() ? nullptr : report.parent.lock();
+  if (parent && parent->harness().cancel_queued_message(report.queued_id).value_or(false))
+    parent->publish_queues();
+}
+
+// Looking at them.
+
+Subagents::SharedRun Subagents::run_of(const std::string& id) const {
+  return runs_.with([&](const auto& runs) {
+    const auto found = runs.find(id);
+    return found == runs.end() ? nullptr : found->second;
+  });
+}
+
+std::optional<SubagentRecord> Subagents::find(const std::string& id) const {
+  const SharedRun run = run_of(id);
+  return run ? std::optional(run->record()) : std::nullopt;
+}
+
+std::optional<SubagentRecord> Subagents::read(const std::string& id) const {
+  if (auto record = find(id)) return record;
+  const auto path = find_session_path(sessions_.paths().sessions_dir, id);
+  return path ? read_subagent_record(*path) : std::nullopt;
+}
+
+std::optional<SubagentRecord> Subagents::wait_for(const std::string& id, std::chrono::milliseconds patience,
+                                                  const CancelToken& cancel) const {
+  const SharedRun run = run_of(id);
+  if (!run) return read(id);
+  const CancelToken woken = cancel.child();
+  {
+    const OnCancel done(run->done, [&] { woken.cancel(); });
+    (void)woken.sleep_for(std::min<std::chrono::milliseconds>(patience, std::chrono::years(1)));
+  }
+  return run->record();
+}
+
+std::vector<std::string> Subagents::parents_at_work() const {
+  std::set<std::string> parents;
+  runs_.with([&](const auto& runs) {
+    for (const auto& [id, run] : runs)
+      if (!run->done.cancelled()) parents.insert(run->parent.id);
+  });
+  return {parents.begin(), parents.end()};
+}
+
+// A parent may still fetch a result whose report waits for its turn.
+void Subagents::forget_what_is_over() {
+  std::vector<SharedRun> over;
+  runs_.with([&](const auto& runs) {
+    for (const auto& [id, run] : runs)
+      if (run->done.cancelled()) over.push_back(run);
+  });
+  std::erase_if(over, [](const SharedRun& run) {
+    const auto parent = run->report.with([](const Run::Report& report) { return report.parent.lock(); });
+    return parent && parent->busy();
+  });
+  runs_.with([&](auto& runs) {
+    std::erase_if(runs,
+                  [&](const auto& entry) { return std::ranges::find(over, entry.second) != over.end(); });
+  });
+}
+
+// Speaking to them, and ending them.
+
+Result<> Subagents::steer(const std::string& id, const std::string& message) {
+  const SharedRun run = run_of(id);
+  LiveSessions::Worker worker;
+  bool at_turn_limit = false;
+  if (run)
+    run->state.with([&](const Run::State& state) {
+      worker = state.worker;
+      at_turn_limit = state.at_turn_limit;
+    });
+  if (!worker) return fail("Subagent is not running: {}", id);
+  if (at_turn_limit)
+    return fail("Subagent reached its turn limit and is stopping; start a new subagent to continue");
+  TRY(worker->run_command({{"type", "prompt"}, {"message", message}, {"streamingBehavior", "steer"}}));
+  return {};
+}
+
+bool Subagents::end_work_for(const std::string& parent_id) {
+  std::vector<SharedRun> ending;
+  runs_.with([&](const auto& runs) {
+    for (const auto& [id, run] : runs)
+      if (run->parent.id == parent_id && !run->done.cancelled()) ending.push_back(run);
+  });
+  // Their own sub-agents are looked for in the same table.
+  for (const SharedRun& run : ending) {
+    run->state.with([](Run::State& state) { state.parent_stopped = true; });
+    run->given_up.cancel();
+    if (const auto backend = run->backend()) (void)backend->abort();
+  }
+  return !ending.empty();
+}
+
+}  // namespace corvid

@@ -1,0 +1,132 @@
+#include "core/subagents/tools.h"
+
+#include "agents/fixture.h"
+#include "core/settings/settings.h"
+
+namespace corvid::test {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class SubagentsTest : public AgentsTest {
+ protected:
+  SubagentsTest() {
+    set_subagents_enabled(paths, true).value();
+    sessions.tool_sources().add(new_subagent_tool_source(paths, subagents));
+  }
+  ~SubagentsTest() override { subagents.stop(); }
+
+  SessionPlace parent() { return sessions.open("s").value()->place(); }
+  SubagentRecord start(std::string task, bool background = true) {
+    return subagents
+        .start({.parent = parent(),
+                .task = std::move(task),
+                .description = "work",
+                .run_in_background = background})
+        .value();
+  }
+  SubagentRecord end_of(const SubagentRecord& record) const {
+    return subagents.wait_for(record.session_id, 20s, CancelToken::none()).value();
+  }
+
+  Subagents subagents{sessions};
+};
+
+TEST_F(SubagentsTest, TellTheirParentOnceAndStayInTheirFiles) {
+  workshop.script.set_last_answer(ModelReply{{Say{"Found it."}}});
+  const auto agent = backend();
+  auto page = sessions.events("s")->subscribe();
+  const SubagentRecord record = end_of(start("Look there"));
+  EXPECT_EQ(record.status, SubagentStatus::completed) << record.error.value_or("");
+  EXPECT_EQ(record.result, "Found it.");
+  wait_for_event(page, "prompt_done");
+
+  const std::string last = write_json(request(workshop.model.request_count() - 1).at("messages"));
+  EXPECT_THAT(last, HasSubstr("background subagent's report delivered by Corvid"));
+  EXPECT_THAT(last, HasSubstr("Found it."));
+  EXPECT_EQ(workshop.model.request_count(), 2);
+
+  const auto stored = read_subagent_record(record.session_path).value();
+  EXPECT_EQ(format_subagent_result_text(stored), format_subagent_result_text(record));
+  EXPECT_EQ(stored.task, "Look there");
+  EXPECT_EQ(stored.parent_session_id, "s");
+}
+
+TEST_F(SubagentsTest, WaitInLineAndEndWithOneStop) {
+  subagents.set_max_concurrent(1);
+  workshop.script.set_last_answer(ModelReply{{Silence{}}});
+  const auto agent = backend();
+  const SubagentRecord first = start("One"), second = start("Two");
+  ASSERT_TRUE(workshop.model.request(0));
+  EXPECT_EQ(subagents.find(first.session_id)->status, SubagentStatus::running);
+  EXPECT_EQ(subagents.find(second.session_id)->status, SubagentStatus::queued);
+  EXPECT_THAT(subagents.parents_at_work(), ElementsAre("s"));
+
+  // The parent itself has nothing to stop.
+  EXPECT_TRUE(agent->abort());
+  EXPECT_EQ(end_of(first).status, SubagentStatus::aborted);
+  EXPECT_EQ(end_of(second).status, SubagentStatus::aborted);
+  EXPECT_EQ(workshop.model.request_count(), 1);
+  EXPECT_FALSE(agent->abort());
+}
+
+TEST_F(SubagentsTest, GetOnlyTheToolsOfTheirKind) {
+  workshop.script.set_last_answer(ModelReply{{Say{"Read."}}});
+  const auto record = subagents.start({.parent = parent(), .profile = "explore", .task = "Look"}).value();
+  EXPECT_EQ(end_of(record).description, "Explore");
+  std::vector<std::string> names;
+  const Json body = request(0);
+  for (const Json& tool : body.at("tools").get_array())
+    names.emplace_back(member_or_null(tool, "function").is_null()
+                           ? text_member(tool, "name").value()
+                           : text_member(tool.at("function"), "name").value());
+  EXPECT_THAT(names, testing::UnorderedElementsAre("read", "grep", "find", "ls"));
+}
+
+TEST_F(SubagentsTest, AnswerTheCallsThatAskedForThem) {
+  const auto task = [](std::string id, std::string profile) {
+    return Call{
+        .name = "subagent",
+        .arguments = write_json({{"prompt", "Look"}, {"description", "a look"}, {"subagent_type", profile}}),
+        .id = std::move(id)};
+  };
+  workshop.script.add(ModelReply{{task("one", "explore"), task("two", "nobody")}});
+  workshop.script.set_last_answer(ModelReply{{Say{"Found it."}}});
+  (void)backend();
+  auto page = sessions.events("s")->subscribe();
+  command({{"type", "prompt"}, {"message", "Have somebody look"}});
+  wait_for_event(page, "prompt_done");
+  const std::string last = write_json(request(2).at("messages"));
+  EXPECT_THAT(last, HasSubstr(" completed.\\n\\nFound it."));
+  EXPECT_THAT(last, HasSubstr("Agent profile not found: nobody"));
+}
+
+TEST_F(SubagentsTest, AreStoppedWhenTheyGoOnBeyondTheirLimit) {
+  ASSERT_TRUE(write_file(paths.agent_dir + "/agents/short.md", "---\nmax_turns: 1\n---\n"));
+  workshop.script.set_last_answer(ModelReply{{Call{.name = "ls", .arguments = "{}"}}});
+  const auto record = subagents.start({.parent = parent(), .profile = "short", .task = "Look"}).value();
+  EXPECT_EQ(end_of(record).error, "Subagent reached its turn limit (1) without completing the task.");
+  EXPECT_THAT(write_json(request(1).at("messages")), HasSubstr("You have reached your turn limit."));
+  EXPECT_EQ(workshop.model.request_count(), 2);
+}
+
+TEST(SubagentSlots, GoToWhoHasWaitedLongest) {
+  SubagentSlots slots(1);
+  ASSERT_TRUE(slots.take("a", CancelToken::none()));
+  ASSERT_TRUE(slots.take("b", CancelToken::none()));
+  const CancelToken stop;
+  std::atomic<int> got = 0;
+  TaskGroup waiting;
+  waiting.start("stopped", [&] { got += slots.take("a", stop) ? 100 : 0; });
+  stop.cancel();
+  waiting.wait();
+  waiting.start("waits", [&] { got += slots.take("a", CancelToken::none()) ? 1 : 0; });
+  slots.give_back("a");
+  waiting.wait();
+  EXPECT_EQ(got, 1);
+}
+
+}  // namespace
+}  // namespace corvid::test
