@@ -84,7 +84,7 @@ Result<> SessionView::read_rest(SessionReader reader) {
 
 size_t SessionView::memory_size() const {
   constexpr size_t map_node = 48;
-  return texts_size_ + rows_.capacity() * sizeof(Row) + rows_by_id_.size() * map_node;
+  return texts_size_ + rows_.size() * sizeof(Row) + rows_by_id_.size() * map_node;
 }
 
 std::string_view SessionView::keep(std::string_view text) {

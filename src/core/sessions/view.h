@@ -4,6 +4,7 @@
 // file, so that a long conversation costs little memory.
 #pragma once
 
+#include <deque>
 #include <memory_resource>
 #include <unordered_map>
 
@@ -115,7 +116,7 @@ class SessionView {
   std::unique_ptr<std::pmr::monotonic_buffer_resource> texts_ =
       std::make_unique<std::pmr::monotonic_buffer_resource>();
   size_t texts_size_ = 0;
-  std::vector<Row> rows_;
+  std::deque<Row> rows_;  // grows without a copy
   std::unordered_map<std::string_view, uint32_t> rows_by_id_;
   bool has_strays_ = false;  // entries that follow one which isn't there
 };

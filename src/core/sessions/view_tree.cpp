@@ -112,7 +112,8 @@ Result<std::string> SessionView::tree_json() const {
       path.pop_back();
     }
   }
-  return text + ']';
+  text += ']';
+  return text;
 }
 
 }  // namespace corvid
