@@ -24,7 +24,8 @@ class SubagentsTest : public AgentsTest {
         .start({.parent = parent(),
                 .task = std::move(task),
                 .description = "work",
-                .run_in_background = background})
+                .run_in_background = background},
+               CancelToken::none())
         .value();
   }
   SubagentRecord end_of(const SubagentRecord& record) const {
@@ -72,9 +73,20 @@ TEST_F(SubagentsTest, WaitInLineAndEndWithOneStop) {
   EXPECT_FALSE(agent->abort());
 }
 
+// An agent asks for many at once, and somebody stops it in the middle.
+TEST_F(SubagentsTest, DontStartForARunThatWasStopped) {
+  const SessionPlace place = parent();
+  const CancelToken stopped;
+  stopped.cancel();
+  EXPECT_FALSE(subagents.start({.parent = place, .task = "Look"}, stopped));
+  EXPECT_THAT(subagents.parents_at_work(), ElementsAre());
+}
+
 TEST_F(SubagentsTest, GetOnlyTheToolsOfTheirKind) {
   workshop.script.set_last_answer(ModelReply{{Say{"Read."}}});
-  const auto record = subagents.start({.parent = parent(), .profile = "explore", .task = "Look"}).value();
+  const auto record =
+      subagents.start({.parent = parent(), .profile = "explore", .task = "Look"}, CancelToken::none())
+          .value();
   EXPECT_EQ(end_of(record).description, "Explore");
   std::vector<std::string> names;
   const Json body = request(0);
@@ -106,7 +118,8 @@ TEST_F(SubagentsTest, AnswerTheCallsThatAskedForThem) {
 TEST_F(SubagentsTest, AreStoppedWhenTheyGoOnBeyondTheirLimit) {
   ASSERT_TRUE(write_file(paths.agent_dir + "/agents/short.md", "---\nmax_turns: 1\n---\n"));
   workshop.script.set_last_answer(ModelReply{{Call{.name = "ls", .arguments = "{}"}}});
-  const auto record = subagents.start({.parent = parent(), .profile = "short", .task = "Look"}).value();
+  const auto record =
+      subagents.start({.parent = parent(), .profile = "short", .task = "Look"}, CancelToken::none()).value();
   EXPECT_EQ(end_of(record).error, "Subagent reached its turn limit (1) without completing the task.");
   EXPECT_THAT(write_json(request(1).at("messages")), HasSubstr("You have reached your turn limit."));
   EXPECT_EQ(workshop.model.request_count(), 2);

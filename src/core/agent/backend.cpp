@@ -181,7 +181,6 @@ Result<std::string> NativeBackend::enqueue(SharedMessage message, QueueKind queu
 }
 
 Result<> NativeBackend::abort() {
-  const bool others_ended = around_.tool_sources.end_work(place_.id);
   std::unique_lock lock(turnover_);
   if (const auto promised = promised_) {
     lock.unlock();
@@ -190,9 +189,11 @@ Result<> NativeBackend::abort() {
   }
   lock.unlock();
   const auto aborted = harness_->abort();
-  if (!aborted && !busy_ && others_ended) return {};
-  if (!aborted && !busy_) return std::unexpected(aborted.error());
-  unwanted_ = !aborted;
+  const bool was_busy = busy_;
+  if (was_busy) unwanted_ = !aborted;
+  // Only now: until its stop, the run could have asked others for work.
+  const bool others_ended = around_.tool_sources.end_work(place_.id);
+  if (!aborted && !was_busy && !others_ended) return std::unexpected(aborted.error());
   return {};
 }
 

@@ -204,7 +204,10 @@ Result<> LiveSessions::change_backend(const std::string& session, AgentBackendKi
 void LiveSessions::remove(const std::string& id, const std::function<void()>& then) {
   (void)tool_sources_.end_work(id);
   Lock lock(mutex_);
-  close(lock, begin_change(lock, id), then);
+  close(lock, begin_change(lock, id), [&] {
+    (void)tool_sources_.end_work(id);  // what its agent has asked for while it ended
+    if (then) then();
+  });
 }
 
 bool LiveSessions::is_in_use(const Entry& entry) {

@@ -130,7 +130,7 @@ struct Subagents::Run {
 Subagents::Subagents(LiveSessions& sessions)
     : sessions_(sessions), slots_(load_agents_settings(sessions.paths()).max_concurrent) {}
 
-Result<SubagentRecord> Subagents::start(const SubagentRequest& request) {
+Result<SubagentRecord> Subagents::start(const SubagentRequest& request, const CancelToken& cancel) {
   forget_what_is_over();
   const AgentPaths& paths = sessions_.paths();
   const SubagentProfile profile =
@@ -156,6 +156,11 @@ Result<SubagentRecord> Subagents::start(const SubagentRequest& request) {
   hold(record);
   // Known before others can see its file: no list may call it interrupted.
   runs_.with([&](auto& runs) { runs[id] = run; });
+  // Whoever stops the parent's run fires its token first, and then ends what stands here.
+  if (cancel.cancelled()) {
+    runs_.with([&](auto& runs) { runs.erase(id); });
+    return fail_cancelled();
+  }
   auto started = start_session(
       sessions_, {.cwd = request.parent.cwd,
                   .backend = AgentBackendKind::quick,

@@ -35,8 +35,9 @@ class Subagents {
  public:
   explicit Subagents(LiveSessions& sessions);
 
-  /// Returns as soon as the sub-agent has a session and stands in line.
-  Result<SubagentRecord> start(const SubagentRequest& request);
+  /// Returns as soon as the sub-agent has a session and stands in line. None starts for a run that was
+  /// stopped: the token is that run's.
+  Result<SubagentRecord> start(const SubagentRequest& request, const CancelToken& cancel);
 
   /// How one stands that works in this process, or has just done so.
   std::optional<SubagentRecord> find(const std::string& id) const;

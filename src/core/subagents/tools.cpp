@@ -47,7 +47,8 @@ AgentToolOutcome start_subagent(const Call& call) {
                             .task = task,
                             .description = text_member(call.arguments, "description").value_or("Subagent"),
                             .model = text_member(call.arguments, "model"),
-                            .run_in_background = flag_member(call.arguments, "run_in_background")});
+                            .run_in_background = flag_member(call.arguments, "run_in_background")},
+                           call.cancel);
   if (!started) return refuse(started.error().message);
   if (started->run_in_background)
     return answer(*started, "Its report arrives on its own when it completes; no need to poll.");
