@@ -15,6 +15,7 @@ namespace {
 
 constexpr uint64_t largest_file = 10 << 20;
 constexpr size_t largest_text = 64 << 20;  // a small archive can hold a flood
+constexpr int deepest_level = 1000;        // the parser keeps every open tag
 constexpr std::string_view too_large = "DOCX too large for preview (>10MB)";
 
 std::string escape_html(std::string text) {
@@ -63,6 +64,7 @@ class Page {
   Result<std::string> convert(std::string_view xml) {
     const std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> parser(XML_ParserCreate("UTF-8"),
                                                                               XML_ParserFree);
+    parser_ = parser.get();
     XML_SetUserData(parser.get(), this);
     XML_SetElementHandler(parser.get(), begin_tag, end_tag);
     XML_SetCharacterDataHandler(parser.get(), add_text);
@@ -71,7 +73,9 @@ class Page {
         [](void* page) { static_cast<Page*>(page)->in_cdata_ = false; });
     // With it, entities that the document defines itself stay as they are.
     XML_SetDefaultHandler(parser.get(), [](void*, const char*, int) {});
-    if (XML_Parse(parser.get(), xml.data(), static_cast<int>(xml.size()), 1) != XML_STATUS_OK)
+    const auto status = XML_Parse(parser.get(), xml.data(), static_cast<int>(xml.size()), 1);
+    if (is_too_much()) return fail("{}", too_large);
+    if (status != XML_STATUS_OK)
       return fail("invalid DOCX XML: {}", XML_ErrorString(XML_GetErrorCode(parser.get())));
     if (in_paragraph_) body_ += "</p>";
     return std::move(body_);
@@ -80,8 +84,15 @@ class Page {
  private:
   static std::string_view local_name(std::string_view name) { return name.substr(name.find(':') + 1); }
 
+  bool is_too_much() const { return level_ > deepest_level || body_.size() > largest_text; }
+
   static void begin_tag(void* data, const char* tag, const char** /*attributes*/) {
     Page& page = *static_cast<Page*>(data);
+    ++page.level_;
+    if (page.is_too_much()) {
+      XML_StopParser(page.parser_, XML_FALSE);
+      return;
+    }
     const std::string_view name = local_name(tag);
     if (name == "p") {
       page.body_ += page.in_paragraph_ ? "</p><p>" : "<p>";
@@ -93,6 +104,8 @@ class Page {
   }
   static void end_tag(void* data, const char* tag) {
     Page& page = *static_cast<Page*>(data);
+    if (page.is_too_much()) return;
+    --page.level_;
     const std::string_view name = local_name(tag);
     if (name == "p") {
       page.body_ += "</p>";
@@ -102,10 +115,18 @@ class Page {
   }
   static void add_text(void* data, const char* text, int size) {
     Page& page = *static_cast<Page*>(data);
-    if (page.in_text_ && !page.in_cdata_) page.body_ += escape_html(std::string(text, size));
+    if (!page.in_text_ || page.in_cdata_) return;
+    // All of the document may come at once, and grow sixfold.
+    for (std::string_view rest(text, size); !rest.empty() && !page.is_too_much();) {
+      const std::string_view piece = rest.substr(0, 64 << 10);
+      page.body_ += escape_html(std::string(piece));
+      rest.remove_prefix(piece.size());
+    }
   }
 
+  XML_Parser parser_ = nullptr;
   std::string body_;
+  int level_ = 0;
   bool in_paragraph_ = false;
   bool in_text_ = false;
   bool in_cdata_ = false;

@@ -48,6 +48,9 @@ TEST(DocumentPreview, IsNoTrap) {
       "<p>x</p>");
   EXPECT_EQ(preview("<d><t>" + std::string(65 << 20, 'x') + "</t></d>"),
             "DOCX too large for preview (>10MB)");
+  std::string deep;
+  for (int i = 0; i < 100'000; ++i) deep += "<d>";
+  EXPECT_EQ(preview(deep), "DOCX too large for preview (>10MB)");
   EXPECT_EQ(preview("<d/>", "xl/workbook.xml"), "DOCX has no word/document.xml");
   EXPECT_THAT(preview("<d>"), HasSubstr("invalid DOCX XML: "));
   const TemporaryFolder folder;

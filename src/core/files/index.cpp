@@ -5,6 +5,7 @@
 
 #include "base/text.h"
 #include "core/files/rules.h"
+#include "core/git/repository.h"
 #include "core/git/run.h"
 #include "os/folder_tree.h"
 
@@ -53,7 +54,9 @@ std::vector<std::string> walk(const std::string& root, const CancelToken& cancel
 std::vector<std::string> find_files(const std::string& folder, const CancelToken& cancel) {
   const auto listed = run_git_capped(folder, {"ls-files", "--cached", "--others", "--exclude-standard", "-z"},
                                      longest_git_output, cancel);
-  return listed ? without_repeats(split_nul_records(*listed)) : walk(folder, cancel);
+  // A repository's settings may name any other folder as the one it is about.
+  const bool is_about_folder = listed && find_git_toplevel(folder, cancel);
+  return is_about_folder ? without_repeats(split_nul_records(*listed)) : walk(folder, cancel);
 }
 
 struct Match {

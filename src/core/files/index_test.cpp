@@ -42,6 +42,11 @@ TEST_F(Index, AsksGitAndRunsNoProgramOfTheRepository) {
   ASSERT_TRUE(run_git(folder.path(), {"config", "core.fsmonitor", folder / "trap"}, CancelToken::none()));
   EXPECT_THAT(find(""), UnorderedElementsAre(".env", ".gitignore", "a", "trap"));
   EXPECT_FALSE(exists(folder / "sprung"));
+
+  const TemporaryFolder other;
+  write_file(other / "secret", "").value();
+  ASSERT_TRUE(run_git(folder.path(), {"config", "core.worktree", other.path()}, CancelToken::none()));
+  EXPECT_THAT(find(""), UnorderedElementsAre("a", "ignored", "trap"));
 }
 
 }  // namespace

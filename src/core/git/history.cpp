@@ -69,7 +69,7 @@ std::vector<std::string> split_list(std::string_view text, char separator) {
   return items;
 }
 
-GitHistoryCommit make_commit(const std::vector<std::string_view>& parts) {
+GitHistoryCommit make_commit(std::span<const std::string_view> parts) {
   return {.sha = std::string(parts[0]),
           .short_sha = std::string(parts[1]),
           .parents = split_list(parts[2], ' '),
@@ -78,11 +78,6 @@ GitHistoryCommit make_commit(const std::vector<std::string_view>& parts) {
           .date = std::string(parts[5]),
           .subject = std::string(parts[6]),
           .refs = split_list(parts[7], ',')};
-}
-
-std::optional<GitHistoryCommit> parse_history_record(std::string_view record) {
-  const auto parts = split_parts(record, commit_parts);
-  return parts.size() == commit_parts ? std::optional(make_commit(parts)) : std::nullopt;
 }
 
 /// As git takes nothing else for: the bytes of a picture have an id, too.
@@ -152,14 +147,14 @@ std::vector<GitHistoryCommit> git_commit_history(const std::string& folder, uint
   if (!root) return commits;
   const auto output = run_git(
       *root,
-      {"log", "--no-color", commit_format("%x1e"), "-n", std::to_string(std::clamp<uint64_t>(limit, 1, 200)),
-       "--skip", std::to_string(skip), "HEAD", "--"},
+      {"log", "-z", "--no-color", commit_format(""), "-n",
+       std::to_string(std::clamp<uint64_t>(limit, 1, 200)), "--skip", std::to_string(skip), "HEAD", "--"},
       cancel);
   if (!output) return commits;
-  for (std::string_view record : split(*output, '\x1e')) {
-    record.remove_prefix(std::min(record.find_first_not_of("\r\n"), record.size()));
-    if (auto commit = parse_history_record(record)) commits.push_back(*std::move(commit));
-  }
+  // Nothing but a NUL is sure not to occur in a subject.
+  const auto parts = split(*output, '\0');
+  for (size_t at = 0; at + commit_parts <= parts.size(); at += commit_parts)
+    commits.push_back(make_commit(std::span(parts).subspan(at, commit_parts)));
   return commits;
 }
 

@@ -33,7 +33,7 @@ TEST_F(GitHistoryTest, TellsWhatCommitsHaveChanged) {
     git({"config", std::string(split(setting, '=')[0]), std::string(split(setting, '=')[1])});
   write("old\nname", "one\ntwo\nthree\n");
   write("picture", std::string("\0\1", 2));
-  commit("first\n\nwith more, \x1f and an end \n\n");
+  commit("\x1e first\n\nwith more, \x1f and an end \n\n");
   git({"checkout", "-q", "-b", "side"});
   git({"mv", "old\nname", "new"});
   write("new", "one\ntwo\nthree\nfour\n");
@@ -48,7 +48,7 @@ TEST_F(GitHistoryTest, TellsWhatCommitsHaveChanged) {
   EXPECT_THAT(files_of("side"), ElementsAre("renamed new < old\nname +1 -0"));
   EXPECT_THAT(files_of("main"), ElementsAre("renamed new < old\nname +1 -0")) << "against the first parent";
   const auto first = git_commit_details(root, id("side~1").substr(0, 7), CancelToken::none());
-  EXPECT_EQ(first->body, "first\n\nwith more, \x1f and an end");
+  EXPECT_EQ(first->body, "\x1e first\n\nwith more, \x1f and an end");
   EXPECT_EQ(first->additions, 3);
 
   const auto commits = git_commit_history(root, 2, 0, CancelToken::none());
@@ -57,7 +57,7 @@ TEST_F(GitHistoryTest, TellsWhatCommitsHaveChanged) {
   EXPECT_EQ(commits[0].parents.size(), 2);
   EXPECT_THAT(commits[0].refs, ElementsAre("HEAD -> main", "tag: v1"));
   EXPECT_EQ(commits[0].author_email, "ann@example.com");
-  EXPECT_EQ(git_commit_history(root, 0, 3, CancelToken::none())[0].subject, "first");
+  EXPECT_EQ(git_commit_history(root, 0, 3, CancelToken::none())[0].subject, "\x1e first");
 }
 
 TEST_F(GitHistoryTest, ShowsThePatchOfOneFile) {

@@ -63,6 +63,8 @@ std::optional<std::string> find_git_toplevel(const std::string& folder, const Ca
 
 bool is_checkout_of(const std::string& checkout, const std::string& common_git_folder) {
   const std::string link = join_path(checkout, ".git");
+  // Through a symbolic link, any repository would seem to name this folder back.
+  if (const auto info = link_info(link); !info || info->kind == FileKind::link) return false;
   if (same_path(link, common_git_folder)) return true;
   const std::string own = linked_git_folder(checkout);
   return !own.empty() && same_path(parent_path(own), join_path(common_git_folder, "worktrees")) &&

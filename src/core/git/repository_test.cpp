@@ -33,6 +33,16 @@ TEST(GitTest, SeesAWorktreeAsPartOfItsRepository) {
   EXPECT_EQ(at(".").root, folder.path());
   EXPECT_EQ(find_git_toplevel(folder / "repo/inner", CancelToken::none()), folder / "repo");
   EXPECT_EQ(find_git_toplevel("/proc", CancelToken::none()), std::nullopt);
+
+  // A folder from elsewhere may have a link to any repository in it, or to any worktree's file.
+  ASSERT_TRUE(create_folders(folder / "forged"));
+  EXPECT_TRUE(is_checkout_of(folder / "side", folder / "repo/.git"));
+  for (const char* place : {"repo/.git", "side/.git"}) {
+    const std::string link = folder / "forged/.git";
+    ASSERT_EQ(::symlink((folder / place).c_str(), link.c_str()), 0);
+    EXPECT_FALSE(is_checkout_of(folder / "forged", folder / "repo/.git")) << place;
+    ASSERT_TRUE(remove_file(link));
+  }
 }
 
 TEST(Worktrees, AreCalledAfterTheirBranch) {

@@ -104,13 +104,17 @@ void count(const PorcelainEntry& entry, GitStatus& status) {
   status.unstaged_count += entry.worktree != ".";
 }
 
+void log_unlisted(const std::string& root, const Error& error) {
+  log_warn("corvid_core::git", "could not list the changes of a repository",
+           {{"root", root}, {"error", error.message}});
+}
+
 Entries list_changes(const std::string& root, GitStatus& status, const CancelToken& cancel) {
   const auto output = run_git_capped(
       root, {"status", "--porcelain=v2", "--find-renames", "--branch", "--untracked-files=no", "-z"},
       output_limit, cancel);
   if (!output) {
-    log_warn("corvid_core::git", "could not list the changes of a repository",
-             {{"root", root}, {"error", output.error().message}});
+    log_unlisted(root, output.error());
     status.files_truncated = true;
     return {};
   }
@@ -150,7 +154,11 @@ Entries collapse(const std::string& root, const std::vector<std::string>& paths,
 Entries list_new_files(const std::string& root, GitStatus& status, const CancelToken& cancel) {
   const auto output =
       run_git_capped(root, {"ls-files", "--others", "--exclude-standard", "-z"}, output_limit, cancel);
-  if (!output) return {};
+  if (!output) {
+    log_unlisted(root, output.error());
+    status.untracked_truncated = true;
+    return {};
+  }
   const auto paths = split_nul_records(*output);
   status.untracked_count = uint32_t(paths.size());
   status.untracked_truncated = output->truncated || paths.size() > row_limit;

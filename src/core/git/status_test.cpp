@@ -87,7 +87,8 @@ TEST_F(GitStatusTest, SaysWhenItCouldNotLook) {
   write(".git/index", "damaged");
   const GitStatus all = status(root);
   EXPECT_TRUE(all.is_git_repository);
-  EXPECT_TRUE(all.files_truncated) << "An empty list alone would read as: nothing has changed";
+  EXPECT_TRUE(all.files_truncated && all.untracked_truncated)
+      << "An empty list alone would read as: nothing has changed";
 }
 
 }  // namespace

@@ -111,6 +111,10 @@ TEST_F(FileRoutes, TakeWholeFolders) {
   EXPECT_FALSE(exists(project + "/x"));
   EXPECT_EQ(post(project, "upload-check", {{"paths", {"a.txt", "sub", "y"}}}),
             R"(200 {"conflicts":["a.txt","sub"],"nonReplaceable":["sub"]})");
+  ASSERT_TRUE(create_folders(project + "/.git/hooks"));
+  for (const char* place : {"/.git", "/.git/hooks"})
+    EXPECT_EQ(post(project + place, "upload-check", {{"paths", {"config"}}}),
+              R"(400 {"error":"Refusing to touch .git"})");
 }
 
 TEST_F(FileRoutes, FindFiles) {

@@ -3,9 +3,11 @@
 
 #include "base/parallel.h"
 #include "base/text.h"
+#include "core/files/rules.h"
 #include "core/files/upload.h"
 #include "http/multipart.h"
 #include "os/file.h"
+#include "os/path.h"
 #include "server/routes/files.h"
 
 namespace corvid::server {
@@ -50,6 +52,9 @@ struct UploadedFile {
 
 std::optional<http::Response> refuse_target(const AppState& state, const std::string& folder) {
   if (!path_within_allowed_roots(state.workspace_roots, folder)) return access_denied();
+  // A `config` there names programs that git runs.
+  if (const auto allowed = refuse_git_in_path(absolute_normalized_path(folder)); !allowed)
+    return json_error_response(400, allowed.error().message);
   const auto info = file_info(folder);
   if (!info) return json_error_response(404, "Upload directory not found");
   if (info->kind != FileKind::folder) return json_error_response(400, "Upload target is not a directory");
