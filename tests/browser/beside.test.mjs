@@ -129,7 +129,9 @@ test('a sub-agent is seen at work, and left again the way one came', async (t) =
   t.after(bench.close);
   const { page, ask, see } = bench;
   await page.goto(bench.url + 'settings/agent');
-  await page.getByRole('checkbox', { name: 'Agents may hand work to others' }).check();
+  const allowed = { name: 'Agents may hand work to others' };
+  await page.getByRole('checkbox', allowed).click();
+  await page.getByRole('checkbox', { ...allowed, checked: true }).waitFor();
   await ask('/script', [
     { parts: [{ call: 'subagent', arguments: { prompt: 'Find slow tests.', description: 'Look for slow tests' } }] },
     { parts: [{ wait: 'found' }, { say: 'Two are **slow**.' }] },
