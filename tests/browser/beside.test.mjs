@@ -123,3 +123,28 @@ test('a risky task gets a checkout of its own, which goes again when nothing is 
   assert.equal(await folder.inputValue(), bench.project);
   assert.deepEqual(bench.faults, []);
 });
+
+test('a sub-agent is seen at work, and left again the way one came', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask, see } = bench;
+  await page.goto(bench.url + 'settings/agent');
+  const allowed = { name: 'Agents may hand work to others' };
+  await page.getByRole('checkbox', allowed).click();
+  await page.getByRole('checkbox', { ...allowed, checked: true }).waitFor();
+  await ask('/script', [
+    { parts: [{ call: 'subagent', arguments: { prompt: 'Find slow tests.', description: 'Look for slow tests' } }] },
+    { parts: [{ wait: 'found' }, { say: 'Two are **slow**.' }] },
+    { parts: [{ say: 'So it is two.' }] },
+  ]);
+  await bench.begin('Which tests are slow?');
+  await see('1 sub-agent works');
+  await page.getByRole('link', { name: 'Open its conversation' }).click();
+  await see('Find slow tests.');
+  await ask('/open/found');
+  await see('Two are slow.');
+  await page.getByRole('link', { name: 'Back to Which tests are slow?' }).click();
+  await see('So it is two.');
+  await page.getByText('1 sub-agent works').waitFor({ state: 'detached' });
+  assert.deepEqual(bench.faults, []);
+});

@@ -253,6 +253,7 @@ export class Conversation {
         break;
       case 'tool_execution_start':
         this.transcript.caller(event.toolCallId)?.begin(event.toolCallId);
+        if (event.toolName === 'subagent') sessions.lookSoon();
         break;
       case 'tool_execution_update': {
         const run = this.transcript.caller(event.toolCallId)?.runs[event.toolCallId];

@@ -50,6 +50,12 @@ class SessionStore {
     this.timer = setTimeout(() => void this.look(), isVisible ? 4000 : 15_000);
   }
 
+  /** Who works has just changed, which the server knows in a moment. */
+  lookSoon(): void {
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => void this.look(), 700);
+  }
+
   async refresh(): Promise<void> {
     const isNews = this.newestList.ask();
     try {
@@ -83,6 +89,7 @@ class SessionStore {
   /** What the open session's stream tells comes before anyone asks. */
   setRunning(id: string, isRunning: boolean): void {
     if (this.running.has(id) === isRunning) return;
+    this.lookSoon();
     this.takeRunning(new Set(isRunning ? [...this.running, id] : [...this.running].filter((other) => other !== id)));
   }
 

@@ -1,5 +1,7 @@
 // How the cards of the agent's tools look: a row for each tool. One without a row shows its name and all it was given.
 import type { Component } from 'svelte';
+import { t } from '../../stores/preferences.svelte';
+import { sessions } from '../../stores/sessions.svelte';
 import type { ToolRun } from '../../stores/transcript.svelte';
 import type { Text } from '../../texts';
 import Command from './Command.svelte';
@@ -39,6 +41,12 @@ export interface ToolCard {
 const path = (given: Call['given']) => text(given.path);
 const lines = ({ output }: Call) => countLines(output);
 
+/** In the background it works on when the call is over. */
+function worksOn({ details }: Call): string {
+  const id = (details as { sessionId?: string } | null | undefined)?.sessionId;
+  return id && sessions.running.has(id) ? t('works') : '';
+}
+
 export const cards: Record<string, ToolCard> = {
   bash: {
     name: ['Command', '命令', '指令'],
@@ -76,6 +84,7 @@ export const cards: Record<string, ToolCard> = {
   subagent: {
     name: ['Sub-agent', '子智能体', '子代理程式'],
     subject: ({ description, subagent_type }) => [description, subagent_type].map(text).filter(Boolean).join(' · '),
+    sum: worksOn,
     opens: 'until the agent goes on',
     Body: Subagent,
   },
