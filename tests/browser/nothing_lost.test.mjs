@@ -165,12 +165,14 @@ test('every tab shows the branch that the next message follows', async (t) => {
   // Models link to headings, which are no entries.
   await tab.bringToFront();
   await tab.goto(`${page.url()}#size`);
+  const showEntry = await hold(tab, '**/context?*', (request) => request.url().includes('leafId'));
   await tab.reload();
   await tab.getByText('It is small.').waitFor();
   await answer('It is heavy.');
   await tab.getByRole('textbox', { name: 'Message' }).fill('Which weight?');
   await tab.getByRole('textbox', { name: 'Message' }).press('Enter');
   await tab.getByText('It is heavy.').waitFor();
+  showEntry();
   assert.deepEqual(bench.faults, []);
 });
 

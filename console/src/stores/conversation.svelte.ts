@@ -182,9 +182,11 @@ export class Conversation {
       await this.readOlder(1000);
     }
     if (place() < 0 && !this.hasLeft) {
-      await this.goTo(entry);
       // Addresses may name anything: nothing can follow what isn't there.
-      if (place() < 0) this.place = null;
+      await this.attempt(async () => {
+        const { entryIds } = await api.context(this.id, { leafId: entry });
+        if (entryIds.includes(entry) && !this.hasLeft) await this.goTo(entry);
+      });
     }
     return place();
   }
