@@ -2,6 +2,7 @@
 #include "core/mcp/runtime.h"
 
 #include "agents/fixture.h"
+#include "core/mcp/client.h"
 #include "core/mcp/config.h"
 #include "core/mcp/probe.h"
 #include "core/mcp/sign_in.h"
@@ -189,6 +190,19 @@ TEST_F(McpTest, AnAddressIsAskedAsTheProtocolSays) {
   const auto agent = backend();
   EXPECT_THAT(call("mcp__far__data__it", "{}"), HasSubstr("from afar"));
   EXPECT_EQ(server.request(1)->header("x-key"), "k");
+}
+
+TEST_F(McpTest, AnAddressThatOnlyAsksUsRunsOutOfTime) {
+  const ModelServer server([](const RecordedRequest& request) -> Reply {
+    if (!request.body.contains("initialize")) return {.status = 202, .steps = {""}};
+    std::string questions;
+    for (int i = 0; i < 100'000; ++i) questions += "data: {\"id\":1,\"method\":\"ping\"}\n\n";
+    return {.headers = {{"Content-Type", "text/event-stream"}}, .steps = {questions, Silence{}}};
+  });
+  const auto client = McpClient::open({.url = server.url("/")}, {.limit = std::chrono::milliseconds(100)});
+  const auto begin = std::chrono::steady_clock::now();
+  EXPECT_EQ((*client)->initialize(CancelToken::none()).error().kind, ErrorKind::timed_out);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(10));
 }
 
 TEST_F(McpTest, ALoginOutlivesItsFirstToken) {

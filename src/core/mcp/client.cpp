@@ -115,6 +115,9 @@ class HttpClient final : public McpClient {
         return answer;
       }
       if (events.finished()) return std::nullopt;
+      // One that keeps asking us keeps the stream alive.
+      if (cancel.cancelled()) return fail_cancelled();
+      if (Clock::now() >= deadline) return fail(ErrorKind::timed_out, "{}", manners_.timed_out);
       if (events.unfinished_size() > longest_message)
         return fail(ErrorKind::too_large, "the answer has more than {} bytes", longest_message);
       const std::string bytes = TRY(response.read());
@@ -131,7 +134,9 @@ class HttpClient final : public McpClient {
       auto message = parse_json(event->data);
       if (!message) continue;
       if (answers(*message, question)) return *std::move(message);
-      if (const auto answer = answer_to(*message)) (void)tell(*answer, deadline, cancel);
+      const bool has_time = !cancel.cancelled() && Clock::now() < deadline;
+      if (const auto answer = has_time ? answer_to(*message) : std::nullopt)
+        (void)tell(*answer, deadline, cancel);
     }
     return std::nullopt;
   }
