@@ -33,7 +33,7 @@ http::Response refuse_name() {
 }
 
 std::optional<std::string> language(const std::optional<std::string>& lang) {
-  const std::string_view tag = trim(lang.value_or(""));
+  const std::string_view tag = lang ? trim(*lang) : "";
   const bool sound = !tag.empty() && tag.size() <= 35 && std::ranges::all_of(tag, [](char c) {
     return std::isalnum(static_cast<unsigned char>(c)) || c == '-' || c == '_';
   });
