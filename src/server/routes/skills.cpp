@@ -182,7 +182,7 @@ std::optional<JsonObject> search_result(const Json& skill) {
 
 http::Response search_skills(AppState&, http::Request& request) {
   const auto body = TRY_OR_ANSWER(http::read_body<SearchBody>(request));
-  const std::string_view query = trim(body.query.value_or(""));
+  const std::string_view query = body.query ? trim(*body.query) : "";
   if (query.empty()) return json_error_response(400, "query required");
   const std::string url = fmt::format("{}/api/search?q={}&limit={}", skills_service_address(),
                                       percent_encode(query), std::clamp(body.limit.value_or(50), 1u, 50u));
