@@ -197,7 +197,12 @@ SessionUiState SessionUiStore::load() const {
 Result<> SessionUiStore::set_damaged_aside(const Error& fault) const {
   log_warn(log_target, "setting UI state aside that can't be read", {{"error", fault.message}});
   const std::string path = session_state_json_path(paths_);
-  return rename_file(path, fmt::format("{}.corrupt-{}", path.substr(0, path.rfind('.')), now_ms()));
+  // Another may have been set aside in the same moment.
+  for (int64_t time = now_ms();; ++time) {
+    const auto renamed =
+        rename_to_free_name(path, fmt::format("{}.corrupt-{}", path.substr(0, path.rfind('.')), time));
+    if (renamed || renamed.error().kind != ErrorKind::exists) return renamed;
+  }
 }
 
 Result<SessionUiState> SessionUiStore::apply(const Json& action) {
