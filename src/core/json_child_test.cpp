@@ -87,7 +87,7 @@ TEST_F(JsonChildTest, WhoeverWaitsLearnsWhyNoAnswerComes) {
               HasSubstr("UTF-8"));
 
   // One that is only slow is spoken with on.
-  JsonChild& slow = start(R"(ask; ask; echo '{"id":2}'; ask)");
+  JsonChild& slow = start(R"(ask; ask; echo '{"id":2}'; sleep 1000)");
   EXPECT_EQ(slow.request(question, 10ms, no_cancel).error().kind, ErrorKind::timed_out);
   EXPECT_TRUE(slow.request({{"id", 2}}, 30s, no_cancel));
   const CancelToken cancel;
