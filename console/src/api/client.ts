@@ -104,7 +104,8 @@ export type ForkOptions = { entryId?: string } | { cwd: string };
 
 const part = encodeURIComponent;
 const agent = (id: string) => `/api/agent/${part(id)}`;
-const file = (path: string) => '/api/files' + path.split('/').map(part).join('/');
+// The second slash names the topmost folder.
+const file = (path: string) => '/api/files/' + path.split('/').map(part).join('/');
 const session = (id: string) => `/api/sessions/${part(id)}`;
 
 export const api = {
