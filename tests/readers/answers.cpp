@@ -1,6 +1,8 @@
 // What services and programs answer, over real connections and pipes.
+#include <csignal>
 #include <cstdlib>
 
+#include "base/guarded.h"
 #include "base/text.h"
 #include "core/git/history.h"
 #include "core/git/status.h"
@@ -87,6 +89,7 @@ class ScriptedGit {
     const std::string script = fmt::format(
         "#!/bin/sh\ncase \"$*\" in *rev-parse*) echo {0};; *) cat {0}/output;; esac\n", folder_.path());
     write_file(folder_ / "git", script, 0700).value();
+    std::signal(SIGPIPE, SIG_IGN);  // as in the real program
     ::setenv("PATH", (folder_.path() + ":" + std::getenv("PATH")).c_str(), 1);
   }
   const std::string& print(std::string_view input) const {
