@@ -16,7 +16,6 @@
 namespace corvid::desktop {
 namespace {
 
-constexpr const char* identifier = "app.corvid.Corvid";
 constexpr size_t largest_file = 1 << 20;
 
 constexpr std::string_view content =
