@@ -101,18 +101,14 @@ RepositoryLocation locate_repository(const std::string& folder, const CancelToke
   return location;
 }
 
-std::optional<RepositoryLocation> known_repository_location(const std::string& folder) {
+RepositoryLocation cached_repository_location(const std::string& folder, const CancelToken& cancel) {
   const std::string place = absolute_normalized_path(folder);
-  return location_cache().with([&](const LocationCache& cache) {
+  const auto known = location_cache().with([&](const LocationCache& cache) {
     const auto found = cache.find(place);
     const bool fresh = found != cache.end() && Clock::now() - found->second.time < cache_lifetime;
     return fresh ? std::optional(found->second.location) : std::nullopt;
   });
-}
-
-RepositoryLocation cached_repository_location(const std::string& folder, const CancelToken& cancel) {
-  if (const auto known = known_repository_location(folder)) return *known;
-  const std::string place = absolute_normalized_path(folder);
+  if (known) return *known;
   const CachedLocation located{Clock::now(), locate_repository(place, cancel)};
   // A question that was broken off says nothing about the folder.
   if (!cancel.cancelled())
