@@ -26,7 +26,8 @@ RepositoryLocation locate_repository(const std::string& folder, const CancelToke
 RepositoryLocation cached_repository_location(const std::string& folder, const CancelToken& cancel);
 /// Whether a checkout and a repository's common git folder name each other. Only one of them may come from
 /// somebody else's hands, and name any folder.
-bool is_checkout_of(const std::string& checkout, const std::string& common_git_folder);
+bool is_checkout_of(const std::string& checkout, const std::string& common_git_folder,
+                    const CancelToken& cancel);
 
 /// For whoever adds or removes a worktree.
 void clear_repository_cache();
