@@ -19,6 +19,7 @@ interface TerminalEvent {
 interface Handlers {
   title: (text: string) => void;
   ended: (code: number | null) => void;
+  said: () => void;
 }
 
 /** Drawing comes after what the program prints. More than this doesn't wait: the server keeps the end of it. */
@@ -159,6 +160,7 @@ export class Screen {
   private take({ type, data = '', offset = 0, reset, exitCode }: TerminalEvent): void {
     if (type === 'exit') this.handlers.ended(exitCode ?? 0);
     if (type !== 'output') return;
+    this.handlers.said();
     let text = data;
     if (reset) {
       this.terminal.reset();
