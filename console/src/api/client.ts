@@ -253,8 +253,13 @@ export const api = {
     ).then(({ errors }) => errors.map(({ name, error }) => `${name}: ${error}`));
   },
   download: (path: string) => `${file(path)}?type=download`,
-  /** An address of a document as a page. */
-  documentPage: (path: string) => `${file(path)}?type=preview`,
+  /** An address of a document as a page. Fails with the reason where there is none, which a frame wouldn't show. */
+  documentPage: async (path: string) => {
+    const address = `${file(path)}?type=preview`;
+    const response = await fetch(address);
+    if (!response.ok) throw new ApiError(((await response.json()) as { error: string }).error, response.status);
+    return address;
+  },
   /** An address of what the file holds. */
   fileBytes: (path: string) => `${file(path)}?type=read`,
 
