@@ -22,6 +22,7 @@ export const texts = {
   secondWindow: ['Open in a second window', '在第二个窗口中打开', '在第二個視窗中開啟'],
   menu: ['Show sessions', '显示会话', '顯示工作階段'],
   foldSessions: ['Hide sessions', '隐藏会话', '隱藏工作階段'],
+  moveEdge: ['Move this edge', '移动此边界', '移動此邊界'],
   toSessions: ['Back to the sessions', '返回会话', '返回工作階段'],
   toMessage: ['Go to the message box', '转到消息框', '前往訊息框'],
   changes: ['Changes', '更改', '變更'],

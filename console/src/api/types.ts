@@ -216,6 +216,8 @@ export interface Worktree {
   path: string;
   branch: string | null;
   isMain: boolean;
+  /** It has no files, only what the others share. */
+  bare: boolean;
 }
 
 export interface GitCommit {

@@ -17,13 +17,6 @@
 namespace corvid::server {
 namespace {
 
-struct RenameBody {
-  std::string name;
-  static const FieldList fields;
-};
-constexpr Field rename_body_fields[]{field<&RenameBody::name>("name")};
-constexpr FieldList RenameBody::fields = rename_body_fields;
-
 struct DeleteManyBody {
   std::vector<std::string> ids;
   static const FieldList fields;
@@ -233,7 +226,7 @@ http::Response fork_session(AppState& state, const std::string& id, const ForkBo
 }  // namespace
 
 http::Response rename_session(AppState& state, http::Request& request) {
-  const auto body = TRY_OR_ANSWER(http::read_body<RenameBody>(request));
+  const auto body = TRY_OR_ANSWER(http::read_body<NameBody>(request));
   const auto named = store_name(state, request.parameters[0], std::string(trim(body.name)));
   return answer_naming(named, {{"ok", true}});
 }
