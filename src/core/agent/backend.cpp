@@ -78,7 +78,8 @@ HarnessSettings NativeBackend::collect_settings(const SessionStorage& session, M
                                  .workspace_roots = around_.workspace_roots,
                                  .place = place_,
                                  .options = around_.options,
-                                 .variables = [this] { return session_variables(); }},
+                                 .variables = [this] { return session_variables(); },
+                                 .publish = [this](Json event) { publish(std::move(event)); }},
                      read_tool_selection(session));
   const std::string level = choose_thinking_level(around_.paths, session);
   set_thinking_level_name(level);

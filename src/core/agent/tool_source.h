@@ -45,6 +45,8 @@ struct ToolSession {
   AgentSessionOptions options;
   /// What shell commands find in their environment of the session as it is just then.
   std::function<Environment()> variables = {};
+  /// Tells those who watch the session; empty when nobody can.
+  std::function<void(Json event)> publish = {};
 };
 
 /// Tools that join an agent when it is awake already, because they take a while: a server has to start. Ends
