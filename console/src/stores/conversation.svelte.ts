@@ -333,6 +333,9 @@ export class Conversation {
     }
     if (message.role === 'user') {
       this.isFromElsewhere = !this.outbox.arrive(textOf(message));
+      // The model may be asked much later: servers connect first, or a summary is written.
+      this.told.runs++;
+      this.setRunning(true);
     }
     this.show(message, false);
   }
