@@ -240,6 +240,11 @@ export const texts = {
   accounts: ['Accounts', '账户', '帳戶'],
   signIn: ['Sign in', '登录', '登入'],
   signOut: ['Sign out', '退出登录', '登出'],
+  noClientId: [
+    'The provider will refuse this: start corvid with the variable {0}, set to a client id that you have there.',
+    '提供商会拒绝此登录：启动 corvid 时请将变量 {0} 设为你在该处的客户端 ID。',
+    '提供商會拒絕此登入：啟動 corvid 時請將變數 {0} 設為你在該處的用戶端 ID。',
+  ],
   signedIn: ['Signed in', '已登录', '已登入'],
   subagentSettings: ['Sub-agents', '子智能体', '子代理程式'],
   subagentKinds: ['Kinds of sub-agents', '子智能体类型', '子代理程式類型'],

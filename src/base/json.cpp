@@ -361,6 +361,12 @@ std::optional<double> number_member(const Json& value, std::string_view key) {
   return member && member->is_number() ? std::optional(member->to_number<double>()) : std::nullopt;
 }
 
+std::optional<uint64_t> whole_number(const Json& value) {
+  if (value.is_uint64()) return value.get_uint64();
+  return value.is_int64() && value.get_int64() >= 0 ? std::optional<uint64_t>(value.get_int64())
+                                                    : std::nullopt;
+}
+
 std::optional<bool> flag_member(const Json& value, std::string_view key) {
   const Json* member = find_member(value, key);
   return member && member->is_bool() ? std::optional(member->get_bool()) : std::nullopt;

@@ -49,6 +49,8 @@ std::optional<std::string> text_member(const Json& value, std::string_view key);
 /// Likewise for numbers of any kind and for booleans.
 std::optional<double> number_member(const Json& value, std::string_view key);
 std::optional<bool> flag_member(const Json& value, std::string_view key);
+/// A number without sign and fraction; nothing for all else.
+std::optional<uint64_t> whole_number(const Json& value);
 /// The list, or an empty one.
 const JsonArray& list_member(const Json& value, std::string_view key);
 /// The member, whatever it is, or null.

@@ -57,14 +57,13 @@ Result<> ConsoleWindows::open_main(const std::string& address, std::function<voi
                             .page_script = heartbeat_of(main),
                             .on_loaded = std::move(on_loaded),
                             .on_close = std::move(on_close),
-                            .on_new_window = [this, origin](const std::string& wanted, auto size) {
-                              return request_window(origin, wanted, size);
+                            .on_new_window = [this, origin](const std::string& wanted) {
+                              return request_window(origin, wanted);
                             }});
 }
 
 std::optional<WindowOptions> ConsoleWindows::request_window(const std::string& console_origin,
-                                                            const std::string& url,
-                                                            std::optional<WindowSize> size) {
+                                                            const std::string& url) {
   const auto parsed = http::parse_url(url);
   if (!parsed || parsed->origin() != console_origin) {
     if (opens_outside(url)) (void)host_.open(url);
@@ -73,12 +72,12 @@ std::optional<WindowOptions> ConsoleWindows::request_window(const std::string& c
   const std::string label = fmt::format("corvid-window-{}", next_window_number_++);
   return WindowOptions{.label = label,
                        .url = url,
-                       .size = size.value_or(WindowSize{1200, 800}),
+                       .size = {1200, 800},
                        .follows_page_title = true,
                        .first_script = std::string(mark_script),
                        .page_script = heartbeat_of(label),
-                       .on_new_window = [this, console_origin](const std::string& next, auto next_size) {
-                         return request_window(console_origin, next, next_size);
+                       .on_new_window = [this, console_origin](const std::string& next) {
+                         return request_window(console_origin, next);
                        }};
 }
 

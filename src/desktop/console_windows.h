@@ -22,8 +22,7 @@ class ConsoleWindows {
 
  private:
   /// Pages of the console get a window; what else a person may want to see opens outside.
-  std::optional<WindowOptions> request_window(const std::string& console_origin, const std::string& url,
-                                              std::optional<WindowSize> size);
+  std::optional<WindowOptions> request_window(const std::string& console_origin, const std::string& url);
 
   ShellHost& host_;
   uint64_t next_window_number_ = 0;

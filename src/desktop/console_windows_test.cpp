@@ -13,12 +13,11 @@ TEST(ConsoleWindows, OnlyPagesOfTheConsoleGetAWindow) {
   ASSERT_TRUE(consoles.open_main("127.0.0.1:30151", {}, {}));
   const auto request = host.shown.at("main").on_new_window;
 
-  const auto window = request("http://127.0.0.1:30151/session/1", WindowSize{800, 600});
+  const auto window = request("http://127.0.0.1:30151/session/1");
   ASSERT_TRUE(window);
   EXPECT_EQ(window->label, "corvid-window-0");
-  EXPECT_EQ(window->size, (WindowSize{800, 600}));
   EXPECT_THAT(window->page_script, testing::HasSubstr("client=corvid-window-0&"));
-  EXPECT_EQ(window->on_new_window("http://127.0.0.1:30151/", {})->label, "corvid-window-1");
+  EXPECT_EQ(window->on_new_window("http://127.0.0.1:30151/")->label, "corvid-window-1");
 
   const std::pair<std::string, bool> others[] = {
       {"https://example.org/?a=1&b=$(id)", true},
@@ -33,7 +32,7 @@ TEST(ConsoleWindows, OnlyPagesOfTheConsoleGetAWindow) {
   };
   for (const auto& [url, opens_outside] : others) {
     host.opened.clear();
-    EXPECT_FALSE(request(url, {})) << url;
+    EXPECT_FALSE(request(url)) << url;
     EXPECT_EQ(host.opened, opens_outside ? std::vector{url} : std::vector<std::string>{});
   }
 }

@@ -28,11 +28,7 @@ Result<Answer> ask(const std::string& url, std::chrono::milliseconds limit, http
 }
 
 uint64_t count_files(const Json& health) {
-  const Json* files = find_member(member_or_null(health, "assets"), "files");
-  if (!files) return 0;
-  return files->is_int64() && files->get_int64() > 0 ? static_cast<uint64_t>(files->get_int64())
-         : files->is_uint64()                        ? files->get_uint64()
-                                                     : 0;
+  return whole_number(member_or_null(member_or_null(health, "assets"), "files")).value_or(0);
 }
 
 }  // namespace

@@ -10,6 +10,8 @@
 namespace corvid::desktop {
 
 constexpr uint16_t usual_port = 30151;
+/// What the system knows the program by.
+constexpr const char* identifier = "app.corvid.Corvid";
 
 struct DesktopSettings {
   uint16_t port = usual_port;

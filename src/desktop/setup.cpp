@@ -97,9 +97,10 @@ void DesktopApp::show_failure(const std::string& message) {
   failure_->show();
 }
 
-void DesktopApp::show() {
-  if (parts_) parts_->supervisor.show_console();
+bool DesktopApp::show() {
+  if (parts_) return parts_->supervisor.show_console();
   if (failure_) failure_->show();
+  return true;
 }
 
 void DesktopApp::quit() {

@@ -18,8 +18,8 @@ class DesktopApp {
 
   /// Call it once the host runs.
   void set_up();
-  /// The program was started a second time: brings up what there is.
-  void show();
+  /// The program was started a second time: brings up what there is. False when it is ending.
+  bool show();
   /// Ends without asking, as when the person logs out.
   void quit();
   /// What the buttons of the first page do: "retry", "open-log", "quit". Errors are in the person's language.

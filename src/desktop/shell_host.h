@@ -36,9 +36,8 @@ struct WindowOptions {
   std::function<void()> on_loaded = {};
   /// Somebody wants to close it. False keeps it open.
   std::function<bool()> on_close = {};
-  /// A page wants a further one for an address, perhaps of a certain size. Nothing refuses it.
-  std::function<std::optional<WindowOptions>(const std::string& url, std::optional<WindowSize> size)>
-      on_new_window = {};
+  /// A page wants a further one for an address. Nothing refuses it. A size that the page asks for holds.
+  std::function<std::optional<WindowOptions>(const std::string& url)> on_new_window = {};
 };
 
 struct Question {

@@ -139,14 +139,15 @@ void Supervisor::give_up_waiting() {
                                                      std::chrono::seconds(start_limit).count())));
 }
 
-void Supervisor::show_console() {
-  if (quitting_) return;
+bool Supervisor::show_console() {
+  if (quitting_) return false;
   if (tools_.host.has_window(ConsoleWindows::main))
     tools_.host.show_window(ConsoleWindows::main);
   else if (phase_ == Phase::running)
     open_console();
   else
     splash_.show();
+  return true;
 }
 
 void Supervisor::open_console() {

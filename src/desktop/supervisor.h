@@ -40,8 +40,8 @@ class Supervisor {
   void retry();
   /// The windows vanish at once. The program ends when the server has.
   void quit();
-  /// Brings up the console, or the first page while there is none.
-  void show_console();
+  /// Brings up the console, or the first page while there is none. False when the program is ending.
+  bool show_console();
 
  private:
   enum class Phase : uint8_t { starting, running, failed };

@@ -21,9 +21,7 @@ constexpr auto pause_before_reopening = 800ms;
 std::optional<uint64_t> read_silence(const std::optional<std::string>& answer) {
   if (!answer) return std::nullopt;
   const auto json = parse_json(*answer);
-  const Json* age = json ? find_member(*json, "ageMs") : nullptr;
-  if (!age || !age->is_int64() || age->get_int64() < 0) return std::nullopt;
-  return static_cast<uint64_t>(age->get_int64());
+  return json ? whole_number(member_or_null(*json, "ageMs")) : std::nullopt;
 }
 
 }  // namespace

@@ -15,13 +15,17 @@ namespace {
 int stop_event = -1;
 pid_t program = 0;
 
-void request_stop(int number) {
-  // A child that was stopped before it became its own program must not stop this one.
-  if (getpid() != program) _exit(128 + number);
+void wake_waiting() {
   const int saved_errno = errno;
   const uint64_t one = 1;
   [[maybe_unused]] const auto written = write(stop_event, &one, sizeof one);
   errno = saved_errno;
+}
+
+void request_stop(int number) {
+  // A child that was stopped before it became its own program must not stop this one.
+  if (getpid() != program) _exit(128 + number);
+  wake_waiting();
 }
 
 }  // namespace
@@ -45,12 +49,13 @@ void catch_stop_signals() {
   }
 }
 
-Result<StopCause> wait_for_stop(StopOptions options) {
+Result<StopCause> wait_for_stop(StopOptions options, const CancelToken& cancel) {
+  const OnCancel wake(cancel, wake_waiting);
   // poll passes over a negative descriptor.
   pollfd sources[]{{stop_event, POLLIN, 0}, {options.watch_input ? STDIN_FILENO : -1, POLLIN, 0}};
   while (true) {
     if (poll(sources, std::size(sources), -1) < 0) continue;
-    if (sources[0].revents != 0) return StopCause::signal;
+    if (sources[0].revents != 0) return cancel.cancelled() ? StopCause::cancelled : StopCause::signal;
     char ignored[256];
     const ssize_t size = read(STDIN_FILENO, ignored, sizeof ignored);
     if (size == 0) return StopCause::input_ended;

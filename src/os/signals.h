@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdint>
 
+#include "base/cancel.h"
 #include "base/result.h"
 
 namespace corvid {
@@ -16,12 +17,12 @@ void ignore_write_signals();
 /// A SIGHUP that was ignored before, as under nohup, stays ignored. Call it once.
 void catch_stop_signals();
 
-enum class StopCause : uint8_t { signal, input_ended };
+enum class StopCause : uint8_t { signal, input_ended, cancelled };
 struct StopOptions {
   bool watch_input = false;  // the end of standard input is a request to stop as well
 };
 /// Blocks until the program is asked to stop. An error when standard input can't be read.
-Result<StopCause> wait_for_stop(StopOptions options);
+Result<StopCause> wait_for_stop(StopOptions options, const CancelToken& cancel = CancelToken::none());
 
 /// Ends the program when that time is over, whatever it is doing then, with status 0.
 void end_at_latest_in(std::chrono::milliseconds time);

@@ -26,6 +26,7 @@ import type {
   NewSession,
   Notices,
   Package,
+  PackageUpdate,
   ProjectTrust,
   ProxyStatus,
   QueueModes,
@@ -104,7 +105,8 @@ export type ForkOptions = { entryId?: string } | { cwd: string };
 
 const part = encodeURIComponent;
 const agent = (id: string) => `/api/agent/${part(id)}`;
-const file = (path: string) => '/api/files' + path.split('/').map(part).join('/');
+// The second slash names the topmost folder.
+const file = (path: string) => '/api/files/' + path.split('/').map(part).join('/');
 const session = (id: string) => `/api/sessions/${part(id)}`;
 
 export const api = {
@@ -251,6 +253,10 @@ export const api = {
   /** An address of what the file holds. */
   fileBytes: (path: string) => `${file(path)}?type=read`,
 
+  /** Whether this browser runs where the server does. */
+  isAtServer: () => request<{ supported: boolean }>('GET', '/api/open-in-explorer').then((answer) => answer.supported),
+  showInFolder: (path: string) => request<unknown>('POST', '/api/open-in-explorer', { path }),
+
   skills: (cwd: string) =>
     request<{ skills: Skill[] }>('GET', `/api/skills?cwd=${part(cwd)}`).then((answer) => answer.skills),
 
@@ -270,9 +276,9 @@ export const api = {
   installSkill: (cwd: string, source: string, scope: string) =>
     request<unknown>('POST', '/api/skills/install', { cwd, package: source, scope }),
   skillUpdates: (cwd: string) =>
-    request<{ updates: { package: string; state: string }[] }>('POST', '/api/skills/check', { cwd }).then(
-      (answer) => answer.updates,
-    ),
+    request<{ updates: { package: string; state: string; message?: string }[] }>('POST', '/api/skills/check', {
+      cwd,
+    }).then((answer) => answer.updates),
   updateSkill: (cwd: string, source: string, scope: string) =>
     request<unknown>('POST', '/api/skills/update', { cwd, package: source, scope }),
 
@@ -281,9 +287,7 @@ export const api = {
   changePackages: (cwd: string, change: object) =>
     request<{ packages: Package[] }>('POST', '/api/plugins', { cwd, ...change }).then((answer) => answer.packages),
   packageUpdates: (cwd: string) =>
-    request<{ updates: { source: string; scope: Package['scope']; state: string }[] }>('POST', '/api/plugins/check', {
-      cwd,
-    }).then((answer) => answer.updates),
+    request<{ updates: PackageUpdate[] }>('POST', '/api/plugins/check', { cwd }).then((answer) => answer.updates),
 
   models: () => request<Models>('GET', '/api/models'),
   setDefaultLevel: (thinkingLevel: string) => request<unknown>('PUT', '/api/models/default', { thinkingLevel }),

@@ -217,6 +217,8 @@ export interface Worktree {
   path: string;
   branch: string | null;
   isMain: boolean;
+  /** It has no files, only what the others share. */
+  bare: boolean;
 }
 
 export interface GitCommit {
@@ -290,7 +292,16 @@ export interface Package {
   version: string | null;
   description: string | null;
   disabled: boolean;
+  /** Not of a folder, which is what it is. */
+  canCheckForUpdates: boolean;
   counts: Record<string, number>;
+}
+
+export interface PackageUpdate {
+  source: string;
+  scope: Package['scope'];
+  type: 'npm' | 'git';
+  state: 'up-to-date' | 'update-available' | 'unsupported';
 }
 
 export interface Model {

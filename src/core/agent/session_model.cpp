@@ -18,18 +18,22 @@ class SessionProvider final : public ModelProvider {
   AssistantEventStream stream(const Model& model, const ProviderContext& context,
                               const StreamOptions& options) override {
     if (model.api == model_api::faux) return scripted_.stream(model, context, options);
-    const auto client = new_http_provider(model.api, {.name = name_});
-    if (!client) return refuse(model, options);
+    // People change addresses as well as keys, and a new key must not go to the old server.
+    const auto today = find_model(paths_, name_, model.id);
+    if (!today) return refuse(model, options, "isn't configured any more. Choose another model.");
+    const auto client = new_http_provider(today->api, {.name = name_});
+    if (!client)
+      return refuse(model, options, fmt::format("speaks \"{}\", which isn't supported", today->api));
     StreamOptions with_key = options;
     if (auto key = model_api_key(paths_, name_, model.id, options.cancel))
       use_api_key(with_key, *std::move(key));
-    return client->stream(model, context, with_key);
+    return client->stream(*today, context, with_key);
   }
 
  private:
-  static AssistantEventStream refuse(const Model& model, const StreamOptions& options) {
-    const std::string reason =
-        fmt::format("{}/{} speaks \"{}\", which isn't supported", model.provider, model.id, model.api);
+  static AssistantEventStream refuse(const Model& model, const StreamOptions& options,
+                                     std::string_view fault) {
+    const std::string reason = fmt::format("{}/{} {}", model.provider, model.id, fault);
     return start_assistant_event_stream(
         "refused request", options.cancel, [model, reason](AssistantEventSender& sender) {
           sender.push_event(terminal_event(new_failed_assistant_message(

@@ -31,6 +31,10 @@ constexpr const char* usual_settings[] = {
     "log.showRoot=true",
     "diff.noprefix=false",
     "diff.mnemonicPrefix=false",
+    "diff.renames=true",
+    "diff.submodule=short",
+    "diff.suppressBlankEmpty=false",
+    "i18n.logOutputEncoding=UTF-8",
     // Any program can be named here.
     "core.fsmonitor=false",
 };

@@ -56,9 +56,7 @@ void give_settings(ModelMap& models, std::string_view provider, const ProviderSe
 // A whole number of bytes that JavaScript can hold exactly, also as decimal digits.
 std::optional<uint64_t> parse_positive_safe_integer(const Json& json) {
   constexpr uint64_t largest = (uint64_t{1} << 53) - 1;
-  std::optional<uint64_t> number;
-  if (json.is_uint64()) number = json.get_uint64();
-  if (json.is_int64() && json.get_int64() > 0) number = json.get_int64();
+  std::optional<uint64_t> number = whole_number(json);
   if (json.is_string())
     if (const auto digits = trim(json.get_string()); !digits.starts_with('+'))
       number = parse_unsigned(digits);

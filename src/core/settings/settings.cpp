@@ -40,8 +40,7 @@ void take(const Json& value, std::vector<std::string>& setting) {
 }
 
 void take(const Json& value, std::optional<uint64_t>& setting) {
-  if (value.is_uint64()) setting = value.get_uint64();
-  if (value.is_int64() && value.get_int64() >= 0) setting = static_cast<uint64_t>(value.get_int64());
+  if (const auto number = whole_number(value)) setting = number;
 }
 
 // Numbers written by hand: 2.5 counts as 3, and too much as the most there can be.

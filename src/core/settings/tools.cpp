@@ -52,10 +52,6 @@ void set_codemode_member(JsonObject& settings, std::string_view key, const Json&
   if (codemode.is_object()) codemode.get_object()[key] = value;
 }
 
-bool is_count(const Json& value) {
-  return value.is_uint64() || (value.is_int64() && value.get_int64() >= 0);
-}
-
 void apply_request(JsonObject& settings, const Json& request) {
   const Json* enabled = find_member(request, "enabled");
   if (!enabled) enabled = find_member(request, "powerShellEnabled");
@@ -70,7 +66,7 @@ void apply_request(JsonObject& settings, const Json& request) {
     switch_codemode(settings, *codemode == "always");
   if (const auto mode = string_member(request, "codemodeMode"))
     set_codemode_member(settings, "mode", *mode == "only" ? "only" : "on");
-  if (const Json* budget = find_member(request, "codemodeInlineBudget"); budget && is_count(*budget))
+  if (const Json* budget = find_member(request, "codemodeInlineBudget"); budget && whole_number(*budget))
     set_codemode_member(settings, "inlineBudget", *budget);
 }
 

@@ -124,9 +124,8 @@ std::optional<std::string> one_of(const Json& value, std::initializer_list<std::
 }
 
 std::optional<uint64_t> positive_number(const Json& value) {
-  if (value.is_uint64()) return value.get_uint64();
-  return value.is_int64() && value.get_int64() > 0 ? std::optional<uint64_t>(value.get_int64())
-                                                   : std::nullopt;
+  const auto number = whole_number(value);
+  return number && *number > 0 ? number : std::nullopt;
 }
 
 bool is_true(const Json& value) {

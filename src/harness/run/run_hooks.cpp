@@ -84,9 +84,9 @@ std::optional<std::vector<SharedMessage>> RunHooks::before_request(
 std::optional<std::vector<SharedMessage>> RunHooks::shorten(
     const std::vector<SharedMessage>& messages) const {
   if (window_ == 0) return std::nullopt;
-  const auto window = static_cast<int64_t>(window_);
-  const int64_t reply = fit_to_window(settings_.compaction, window_).reserve_tokens / 4;
-  auto shortened = shorten_long_texts(messages, window - reply);
+  // Tools, system prompt and a useful reply need the rest.
+  const int64_t rest = fit_to_window(settings_.compaction, window_).reserve_tokens;
+  auto shortened = shorten_long_texts(messages, static_cast<int64_t>(window_) - rest);
   if (!shortened) return std::nullopt;
   const auto newest = harness_.settings();
   return newest && newest->compaction.enabled ? std::move(shortened) : std::nullopt;

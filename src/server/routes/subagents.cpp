@@ -20,12 +20,6 @@ http::Response get_subagent_settings(AppState& state, http::Request&) {
   return answer_settings(state);
 }
 
-std::optional<uint64_t> whole_number(const Json& value) {
-  if (value.is_uint64()) return value.get_uint64();
-  return value.is_int64() && value.get_int64() >= 0 ? std::optional<uint64_t>(value.get_int64())
-                                                    : std::nullopt;
-}
-
 http::Response put_subagent_settings(AppState& state, http::Request& request) {
   const Json body = TRY_OR_ANSWER(http::read_body<Json>(request));
   const auto enabled = flag_member(body, find_member(body, "enabled") ? "enabled" : "builtInEnabled");

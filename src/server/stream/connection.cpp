@@ -22,19 +22,13 @@ constexpr Operation operations[] = {
     {"cmd", &StreamConnection::take_command},
 };
 
-std::optional<uint64_t> whole_number(const Json* json) {
-  if (json && json->is_uint64()) return json->get_uint64();
-  if (json && json->is_int64() && json->get_int64() >= 0) return json->get_int64();
-  return std::nullopt;
-}
-
 std::optional<uint64_t> id_of(const Json& frame) {
-  return whole_number(find_member(frame, "id"));
+  return whole_number(member_or_null(frame, "id"));
 }
 
 StreamCursor cursor_of(const Json& frame) {
-  const Json* cursor = find_member(frame, "cursor");
-  if (cursor && cursor->is_string()) return {std::string(cursor->get_string())};
+  const Json& cursor = member_or_null(frame, "cursor");
+  if (cursor.is_string()) return {std::string(cursor.get_string())};
   const auto number = whole_number(cursor);
   return number ? StreamCursor{*number} : StreamCursor{};
 }

@@ -104,9 +104,8 @@ Result<> run_terminal_command(const TerminalRegistry& terminals, const std::stri
 
 std::optional<AgentAnswer> command_terminal(AppState& state, const std::string& id, const Json& payload) {
   const auto number = [&](std::string_view key) -> std::optional<uint16_t> {
-    const Json& value = member_or_null(payload, key);
-    if (!value.is_uint64() && !(value.is_int64() && value.get_int64() >= 0)) return std::nullopt;
-    return std::min<uint64_t>(value.to_number<uint64_t>(), largest_size);
+    const auto size = whole_number(member_or_null(payload, key));
+    return size ? std::optional<uint16_t>(std::min<uint64_t>(*size, largest_size)) : std::nullopt;
   };
   (void)run_terminal_command(state.terminals, id,
                              {.type = text_member(payload, "type").value_or(""),

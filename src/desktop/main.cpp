@@ -1,0 +1,73 @@
+// The program `corvid-app`: a window that starts the server and shows its console.
+#include <fmt/format.h>
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "desktop/gtk_host.h"
+#include "desktop/settings.h"
+#include "desktop/setup.h"
+#include "os/child_guard.h"
+#include "os/file.h"
+#include "os/path.h"
+#include "os/signals.h"
+#include "os/sole_instance.h"
+
+namespace corvid::desktop {
+namespace {
+
+constexpr int fatal = 101;
+
+/// Taken before the toolkit does: it is for whoever shows a window.
+std::string take_activation_token() {
+  for (const char* name : {"XDG_ACTIVATION_TOKEN", "DESKTOP_STARTUP_ID"})
+    if (const char* token = std::getenv(name); token && *token) return token;
+  return "";
+}
+
+int run() {
+  const auto folder = data_directory();
+  if (folder) (void)create_folders(*folder, secret_folder_mode);
+  // Without its folder the program runs all the same, and shows what is wrong.
+  auto instance = SoleInstance::claim(folder.value_or(""), take_activation_token());
+  if (instance && !*instance) return 0;
+
+  std::unique_ptr<DesktopApp> app;
+  const auto host = GtkHost::connect(
+      {.identifier = identifier,
+       .data_directory = folder.value_or(""),
+       .on_action = [&](const std::string& action) { return app->handle_desktop_action(action); }});
+  if (!host) {
+    fmt::print(stderr, "corvid-app: {}\n", host.error().message);
+    return fatal;
+  }
+  const std::string program_folder = parent_path(absolute_normalized_path("/proc/self/exe"));
+  app =
+      std::make_unique<DesktopApp>(**host, **host, program_folder, language_from_tag(system_language_tag()));
+
+  (*host)->post([&] { app->set_up(); });
+
+  catch_stop_signals();
+  TaskGroup tasks;
+  tasks.start("stop signals", [&] {
+    if (wait_for_stop({}, tasks.token()) == StopCause::signal) (*host)->post([&] { app->quit(); });
+  });
+  if (instance)
+    (*instance)->listen(tasks, [&](const LaterStart& later) {
+      (*host)->post([&, later] {
+        (*host)->take_activation(later.message);
+        if (app->show()) later.accept();
+      });
+    });
+  (*host)->run();
+  return 0;
+}
+
+}  // namespace
+}  // namespace corvid::desktop
+
+int main(int argument_count, char** arguments) {
+  corvid::guard_children(argument_count, arguments);
+  corvid::ignore_write_signals();
+  return corvid::desktop::run();
+}
