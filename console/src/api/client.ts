@@ -70,12 +70,14 @@ export function plain(text: string): string {
   }
 }
 
-async function request<T>(method: string, path: string, body?: unknown): Promise<T> {
+async function request<T>(method: string, path: string, body?: unknown, signal?: AbortSignal): Promise<T> {
   const json = { headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) };
   const response = await fetch(path, {
     method,
+    signal,
     ...(body === undefined ? {} : body instanceof FormData ? { body } : json),
-  }).catch(() => {
+  }).catch((error: unknown) => {
+    if (signal?.aborted) throw error;
     reach.isLost = true;
     throw new Error(t('unreachable'));
   });
@@ -95,6 +97,9 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
   const message = typeof error === 'string' ? error : text || `HTTP ${response.status}`;
   throw new ApiError(message, response.status, retryAfterMs);
 }
+
+/** A question that may be dropped before its answer: then the server stops looking. */
+const ask = <T>(path: string, signal: AbortSignal) => request<T>('GET', path, undefined, signal);
 
 interface MarksAnswer {
   state: { sessions: Record<string, SessionMarks> };
@@ -156,12 +161,12 @@ export const api = {
   rename: (id: string, name: string) => request<unknown>('PATCH', session(id), { name }),
   nameByItself: (id: string) => request<{ title: string }>('POST', `${session(id)}/auto-name`),
   fork: (id: string, from: ForkOptions) => request<{ sessionId: string }>('POST', `${session(id)}/fork`, from),
-  search: (text: string) =>
-    request<{ results: SearchHit[]; truncated: boolean }>('GET', `/api/sessions/search?q=${part(text)}`),
-  fileNames: (cwd: string) =>
-    request<{ files: string[]; truncated: boolean }>('GET', `/api/file-index?cwd=${part(cwd)}`),
-  findFiles: (cwd: string, text: string) =>
-    request<{ matches: { path: string }[] }>('GET', `/api/file-index?cwd=${part(cwd)}&q=${part(text)}`).then((answer) =>
+  search: (text: string, signal: AbortSignal) =>
+    ask<{ results: SearchHit[]; truncated: boolean }>(`/api/sessions/search?q=${part(text)}`, signal),
+  fileNames: (cwd: string, signal: AbortSignal) =>
+    ask<{ files: string[]; truncated: boolean }>(`/api/file-index?cwd=${part(cwd)}`, signal),
+  findFiles: (cwd: string, text: string, signal: AbortSignal) =>
+    ask<{ matches: { path: string }[] }>(`/api/file-index?cwd=${part(cwd)}&q=${part(text)}`, signal).then((answer) =>
       answer.matches.map(({ path }) => path),
     ),
   marks: () => request<MarksAnswer>('GET', '/api/sessions/ui-state').then((answer) => answer.state.sessions),
@@ -248,8 +253,13 @@ export const api = {
     ).then(({ errors }) => errors.map(({ name, error }) => `${name}: ${error}`));
   },
   download: (path: string) => `${file(path)}?type=download`,
-  /** An address of a document as a page. */
-  documentPage: (path: string) => `${file(path)}?type=preview`,
+  /** An address of a document as a page. Fails with the reason where there is none, which a frame wouldn't show. */
+  documentPage: async (path: string) => {
+    const address = `${file(path)}?type=preview`;
+    const response = await fetch(address);
+    if (!response.ok) throw new ApiError(((await response.json()) as { error: string }).error, response.status);
+    return address;
+  },
   /** An address of what the file holds. */
   fileBytes: (path: string) => `${file(path)}?type=read`,
 

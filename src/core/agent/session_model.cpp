@@ -2,11 +2,21 @@
 
 #include "ai/providers/faux.h"
 #include "ai/providers/http_provider.h"
+#include "base/guarded.h"
 #include "base/time.h"
 #include "core/models/registry.h"
+#include "core/models/stored_lists.h"
+#include "os/file.h"
 
 namespace corvid {
 namespace {
+
+// Which version of a file was read.
+using Stamp = std::pair<uint64_t, int64_t>;
+Stamp stamp_of(const std::string& path) {
+  const auto info = file_info(path);
+  return info ? Stamp(info->size, info->modified_ms) : Stamp();
+}
 
 class SessionProvider final : public ModelProvider {
  public:
@@ -19,7 +29,7 @@ class SessionProvider final : public ModelProvider {
                               const StreamOptions& options) override {
     if (model.api == model_api::faux) return scripted_.stream(model, context, options);
     // People change addresses as well as keys, and a new key must not go to the old server.
-    const auto today = find_model(paths_, name_, model.id);
+    const auto today = find_today(model.id);
     if (!today) return refuse(model, options, "isn't configured any more. Choose another model.");
     const auto client = new_http_provider(today->api, {.name = name_});
     if (!client)
@@ -31,6 +41,24 @@ class SessionProvider final : public ModelProvider {
   }
 
  private:
+  struct Found {
+    Stamp models_json, models_store;
+    std::optional<Model> model;
+  };
+
+  /// As it is configured now. The files are read again only when they have changed.
+  std::optional<Model> find_today(const std::string& id) {
+    Found found{stamp_of(models_json_path(paths_)), stamp_of(models_store_json_path(paths_)), {}};
+    found.model = found_.with([&](const Found& before) {
+      const bool holds = before.models_json == found.models_json && before.models_store == found.models_store;
+      return holds && before.model && before.model->id == id ? before.model : std::nullopt;
+    });
+    if (found.model) return found.model;
+    found.model = find_model(paths_, name_, id);
+    found_.with([&](Found& before) { before = found; });
+    return found.model;
+  }
+
   static AssistantEventStream refuse(const Model& model, const StreamOptions& options,
                                      std::string_view fault) {
     const std::string reason = fmt::format("{}/{} {}", model.provider, model.id, fault);
@@ -44,6 +72,7 @@ class SessionProvider final : public ModelProvider {
   const AgentPaths paths_;
   const std::string name_;
   const std::vector<Model> no_models_;
+  Guarded<Found> found_;
   ScriptedProvider scripted_;  // says that it has nothing to say
 };
 

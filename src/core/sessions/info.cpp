@@ -177,9 +177,12 @@ void add_projects(std::vector<SessionInfo>& sessions, const CancelToken& cancel)
   projects->with([&](const Projects& known) {
     for (SessionInfo& session : sessions) {
       const auto found = known.find(session.cwd);
-      // One that doesn't answer stands for itself.
-      const Project project =
-          found != known.end() ? found->second : Project{{.root = session.cwd}, session.cwd};
+      if (found == known.end()) {  // it stands for itself
+        session.project_root = session.project_key = session.cwd;
+        session.is_worktree = false;
+        continue;
+      }
+      const Project& project = found->second;
       session.project_root = project.location.root;
       session.project_key = project.key;
       session.branch = project.location.branch;

@@ -5,7 +5,7 @@ export const texts = {
   nothingChanged: ['Nothing has changed since the last commit.', '自上次提交以来没有更改。', '自上次提交以來沒有變更。'],
   choose: ['Choose a file to see what has changed in it.', '选择一个文件以查看其更改。', '選擇一個檔案以檢視其變更。'],
   list: ['Changed files and commits', '已更改的文件和提交', '已變更的檔案和提交'],
-  ignoreBlanks: ['Hide changes of blanks', '隐藏空白更改', '隱藏空白變更'],
+  ignoreBlanks: ['Ignore blanks', '忽略空白', '忽略空白'],
   next: ['Next change', '下一处更改', '下一處變更'],
   previous: ['Previous change', '上一处更改', '上一處變更'],
   before: ['Before', '之前', '之前'],
