@@ -18,51 +18,69 @@ Guarded<Folders>& silent_folders() {
   return folders;
 }
 
-}  // namespace
+using Look = std::function<void(const std::string& folder, const CancelToken& cancel)>;
 
-void look_at_folders(const std::set<std::string>& folders,
-                     std::function<void(const std::string& folder, const CancelToken& cancel)> look,
-                     const CancelToken& cancel) {
+/// Looks at them on so many threads and returns those that it didn't come to, because others don't answer.
+Folders look_for_a_while(const Folders& folders, const Look& look, size_t threads,
+                         const CancelToken& cancel) {
   struct Round {
     std::vector<std::string> folders;
-    std::function<void(const std::string& folder, const CancelToken& cancel)> look;
+    Look look;
+    CancelToken cancel;  // for those who look: who comes late finds what they have learned
     // Guarded with the silent ones.
     Folders begun = {};  // and not done
+    Folders left = {};   // not begun
     size_t done = 0;
   };
-  const auto round = std::make_shared<Round>(Round{.look = std::move(look)});
-  silent_folders().with([&](const Folders& silent) {
-    std::ranges::copy_if(folders, std::back_inserter(round->folders),
-                         [&](const std::string& folder) { return !silent.contains(folder); });
-  });
-  if (round->folders.empty()) return;
+  const auto round = std::make_shared<Round>(
+      Round{.folders = {folders.begin(), folders.end()}, .look = look, .cancel = cancel, .left = folders});
+  const auto begin = [](Round& round, const std::string& folder, const CancelToken& over) {
+    return silent_folders().with([&](const Folders&) {
+      if (over.cancelled()) return false;
+      round.begun.insert(folder);
+      return round.left.erase(folder) > 0;
+    });
+  };
 
   TaskGroup group(cancel);
-  group.start("folder look", [round, token = group.token()] {
-    for_each_in_parallel(round->folders.size(), [&](size_t i) {
+  group.start("folder look", [round, begin, threads, over = group.token()] {
+    const auto look_at = [&](size_t i) {
       const std::string& folder = round->folders[i];
-      if (token.cancelled()) return;
-      silent_folders().with([&](const Folders&) { round->begun.insert(folder); });
-      round->look(folder, token);
+      if (!begin(*round, folder, over)) return;
+      round->look(folder, round->cancel);
       silent_folders().with([&](Folders& silent) {
         round->begun.erase(folder);
         ++round->done;
         silent.erase(folder);
       });
-    });
+    };
+    for_each_in_parallel(round->folders.size(), look_at, threads);
   });
   for (size_t before = 0;;) {
-    if (group.wait_for(patience)) return;
+    if (group.wait_for(patience)) return {};
     const size_t done = silent_folders().with([&](const Folders&) { return round->done; });
     if (done == std::exchange(before, done)) break;
   }
-  const Folders begun = silent_folders().with([&](Folders& silent) {
-    silent.insert(round->begun.begin(), round->begun.end());
-    return round->begun;
-  });
   group.leave_behind();
+  const auto [begun, left] = silent_folders().with([&](Folders& silent) {
+    silent.insert(round->begun.begin(), round->begun.end());
+    return std::pair(round->begun, round->left);
+  });
   for (const std::string& folder : begun)
     log_warn("corvid_os::folders", "a folder doesn't answer", {{"folder", folder}});
+  return left;
+}
+
+}  // namespace
+
+void look_at_folders(const std::set<std::string>& folders, const Look& look, const CancelToken& cancel) {
+  Folders left;
+  silent_folders().with([&](const Folders& silent) {
+    std::ranges::set_difference(folders, silent, std::inserter(left, left.end()));
+  });
+  // Where some are silent there may be many, and the others don't wait for all of them in turn.
+  for (size_t threads = 8; !left.empty() && !cancel.cancelled(); threads = 64)
+    left = look_for_a_while(left, look, threads, cancel);
 }
 
 }  // namespace corvid
