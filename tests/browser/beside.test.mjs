@@ -95,6 +95,30 @@ test('one key leads from change to change, and on into the next file', async (t)
   assert.deepEqual(bench.faults, []);
 });
 
+test('the list of sessions can be dragged so wide that the talk has no room, and back', async (t) => {
+  const bench = await openWorkbench({ prepare });
+  t.after(bench.close);
+  const { page } = bench;
+  await bench.answer('Good morning.');
+  await bench.begin('Hello');
+  await bench.see('Good morning.');
+  await page.keyboard.press('Alt+c');
+  await page.getByRole('region', { name: 'Changes' }).waitFor();
+  const side = page.locator('#side');
+  for (const [x, talk] of [
+    [900, 'hidden'],
+    [250, 'visible'],
+  ]) {
+    const { width } = await side.boundingBox();
+    await page.mouse.move(width, 300);
+    await page.mouse.down();
+    await page.mouse.move(x, 300);
+    await page.mouse.up();
+    await bench.message.waitFor({ state: talk });
+  }
+  assert.equal((await side.boundingBox()).width, 250);
+});
+
 test('files are made, found by a few letters, renamed and deleted, and the tree follows the disk', async (t) => {
   const bench = await openWorkbench({ prepare });
   t.after(bench.close);
