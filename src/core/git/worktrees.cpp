@@ -1,6 +1,7 @@
 #include "core/git/worktrees.h"
 
 #include "base/text.h"
+#include "core/git/repository.h"
 #include "core/git/run.h"
 #include "os/file.h"
 #include "os/path.h"
@@ -31,12 +32,13 @@ std::string sanitize_worktree_name(std::string_view branch) {
   return name;
 }
 
-/// Whether it stands in the folder that is made for a repository's worktrees. Files in a repository may list
-/// any other.
-bool is_beside_repository(const std::string& path) {
+/// Whether it stands in the folder that is made for the worktrees of that folder's repository, whose files
+/// may list any other.
+bool is_beside_repository(const std::string& path, const std::string& folder, const CancelToken& cancel) {
   const std::string parent = parent_path(path);
-  return parent.ends_with(beside) &&
-         exists(join_path(parent.substr(0, parent.size() - beside.size()), ".git"));
+  if (!parent.ends_with(beside)) return false;
+  const auto common = ask_git(folder, {"rev-parse", "--path-format=absolute", "--git-common-dir"}, cancel);
+  return common && is_checkout_of(parent.substr(0, parent.size() - beside.size()), *common, cancel);
 }
 
 }  // namespace
@@ -82,7 +84,7 @@ Result<> add_git_worktree(const std::string& folder, const std::string& path, co
 Result<> remove_git_worktree(const std::string& folder, const WorktreeInfo& worktree, Loss loss,
                              const CancelToken& cancel) {
   // A removal that was killed has left files, but not the one by which git knows them.
-  const bool is_ours = is_beside_repository(worktree.path);
+  const bool is_ours = is_beside_repository(worktree.path, folder, cancel);
   if (loss == Loss::accepted && is_ours && !exists(join_path(worktree.path, ".git")))
     TRY(remove_tree(worktree.path));
   std::vector<std::string> arguments{"worktree", "remove"};

@@ -75,6 +75,11 @@ TEST_F(GitRoutesTest, SendsPicturesThatRunNothing) {
   EXPECT_EQ(app.handle(request).status, 404) << "An empty version is none, a missing one the file as it is";
 }
 
+TEST_F(GitRoutesTest, FindsNamesThatAreNoTextByWhatIsShown) {
+  ASSERT_TRUE(write_file(top + "/n\xFF", "two\n"));
+  EXPECT_THAT(get("git/diff", "cwd=" + top + "&path=" + top + "/n\uFFFD"), HasSubstr("+two"));
+}
+
 TEST_F(GitRoutesTest, KeepsCheckoutsSideBySide) {
   EXPECT_EQ(add("main"), fmt::format(R"(409 {{"error":"Branch main is already checked out in {0}",)"
                                      R"("code":"branch_in_use","branch":"main","worktreePath":"{0}"}})",
@@ -123,14 +128,17 @@ TEST_F(GitRoutesTest, OpensNoFolderThatAForgedRepositoryNames) {
   const auto opens = [&](const std::string& path) {
     return path_within_allowed_roots(state.workspace_roots, path);
   };
-  // A worktree's record that names somebody's home.
-  const std::string home = folder / "home", record = top + "/.git/worktrees/x";
+  // A worktree's record that names what stands beside somebody's project.
+  run({"init", "-q", "theirs"});
+  const std::string home = folder / "theirs-worktrees/home", record = top + "/.git/worktrees/x";
   ASSERT_TRUE(write_file(home + "/secret", ""));
   ASSERT_TRUE(write_file(record + "/gitdir", home + "/.git\n"));
   ASSERT_TRUE(write_file(record + "/HEAD", "ref: refs/heads/x\n"));
   ASSERT_TRUE(write_file(record + "/commondir", "../..\n"));
   EXPECT_THAT(get("worktrees", "cwd=" + top), HasSubstr(home));
   EXPECT_FALSE(opens(home));
+  EXPECT_THAT(remove(home, true), StartsWith("400"));
+  EXPECT_TRUE(exists(home + "/secret"));
 
   // A folder that says it belongs to somebody's project.
   run({"init", "-q", "-b", "main", "project"});
