@@ -1,6 +1,7 @@
 // What has changed in a repository, and what it was before. All of these only look.
 #include "base/text.h"
 #include "core/files/kinds.h"
+#include "core/files/listing.h"
 #include "core/git/blob.h"
 #include "core/git/diff.h"
 #include "core/git/history.h"
@@ -86,7 +87,8 @@ std::optional<http::Response> refuse(const AppState& state, const GitRoute& rout
 
 template <const GitRoute& route>
 http::Response serve(AppState& state, http::Request& request) {
-  const auto query = TRY_OR_ANSWER(http::read_query<GitQuery>(request, route.keys));
+  auto query = TRY_OR_ANSWER(http::read_query<GitQuery>(request, route.keys));
+  if (route.second != GitRoute::Second::nothing && query.path) query.path = path_meant_by(*query.path);
   if (auto refusal = refuse(state, route, query)) return *std::move(refusal);
   return route.answer(state, query, request.gone);
 }
