@@ -255,6 +255,8 @@ export const texts = {
   mcpServers: ['MCP servers', 'MCP 服务器', 'MCP 伺服器'],
   equipmentChanged: ['Tools have changed since this began.', '工具在此对话开始后已更改。', '工具在此對話開始後已變更。'],
   takeOver: ['Take them over', '采用更改', '採用變更'],
+  serversMissing: ['No connection to: {0}', '无法连接：{0}', '無法連線：{0}'],
+  connecting: ['Waiting for the MCP server {0}', '正在等待 MCP 服务器 {0}', '正在等候 MCP 伺服器 {0}'],
   newRelease: ['corvid {0} is there.', 'corvid {0} 已发布。', 'corvid {0} 已發布。'],
   seeRelease: ['See what is new', '查看新内容', '查看新內容'],
   keys: ["Providers' keys", '提供商密钥', '供應商金鑰'],

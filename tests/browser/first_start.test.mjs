@@ -63,7 +63,8 @@ test('a newcomer signs in with an account, though the page was gone meanwhile', 
   const provider = createServer((request, response) => {
     const { pathname, searchParams } = new URL(request.url, 'http://provider');
     const tokens = { access_token: 'a-token', refresh_token: 'r', expires_in: 3600 };
-    response.end(pathname === '/oauth/authorize' ? searchParams.get('state') : JSON.stringify(tokens));
+    const answer = pathname === '/release' ? { version: '99' } : tokens;
+    response.end(pathname === '/oauth/authorize' ? searchParams.get('state') : JSON.stringify(answer));
   });
   await once(provider.listen(0, '127.0.0.1'), 'listening');
   t.after(() => provider.close());
@@ -75,6 +76,7 @@ test('a newcomer signs in with an account, though the page was gone meanwhile', 
       CORVID_ANTHROPIC_CLIENT_ID: 'us',
       CORVID_ANTHROPIC_LOGIN_URL: url,
       CORVID_ANTHROPIC_CONSOLE_URL: url,
+      CORVID_UPDATE_URL: url + '/release',
     },
   });
   t.after(bench.close);
@@ -97,6 +99,12 @@ test('a newcomer signs in with an account, though the page was gone meanwhile', 
   await bench.say('Hello');
   await bench.see('Good morning.');
   assert.equal((await bench.requests()).at(-1).headers.authorization, 'Bearer a-token');
+
+  await bench.see('corvid 99 is there.');
+  await press('Not now');
+  await Promise.all([page.waitForResponse(/app-update/), page.reload()]);
+  await bench.see('Good morning.');
+  assert.equal(await page.getByText('corvid 99 is there.').count(), 0);
   assert.deepEqual(bench.faults, []);
 });
 

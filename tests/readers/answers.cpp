@@ -14,6 +14,8 @@
 #include "os/temporary_folder.h"
 #include "providers/harness.h"
 #include "readers/readers.h"
+#include "server/engine/engine_state.h"
+#include "server/engine/piece_joiner.h"
 #include "support/model_server.h"
 
 namespace corvid::test {
@@ -112,10 +114,25 @@ void read_git_output(std::string_view input) {
   (void)list_git_worktrees(folder, CancelToken::none());
 }
 
+void read_engine_lines(std::string_view input) {
+  server::EngineState state;
+  server::PieceJoiner events([&](const Json& event) { (void)state.take_event(event); });
+  for (const std::string_view line : split(input, '\n')) {
+    const auto message = parse_json(line);
+    if (!message) continue;
+    if (string_member(*message, "type") != "response") {
+      events.take(*message, line.size() * 1000);  // as if the reply were long
+    } else if (const auto report = server::read_response(*message, "")) {
+      state.take_report(*report);
+    }
+  }
+  events.tell_all();
+  (void)state.has_waiting_messages();
+}
+
 constexpr Reader rows[] = {
-    {"git-output", read_git_output},
-    {"mcp-servers", read_mcp_servers},
-    {"model-replies", read_model_replies},
+    {"engine-lines", read_engine_lines},       {"git-output", read_git_output},
+    {"mcp-servers", read_mcp_servers},         {"model-replies", read_model_replies},
     {"service-answers", read_service_answers},
 };
 

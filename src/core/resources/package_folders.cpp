@@ -18,6 +18,14 @@ constexpr std::string_view new_manifest =
     "  \"private\": true\n"
     "}\n";
 
+/// What npm says of a file that the disk didn't take. To npm that is a warning, and the package is installed.
+std::optional<std::string_view> find_unwritten_file(std::string_view errors) {
+  for (const std::string_view line : split(errors, '\n'))
+    for (const char* problem : {"ENOSPC", "EDQUOT", "EIO"})
+      if (line.contains(fmt::format("TAR_ENTRY_ERROR {}", problem))) return line;
+  return std::nullopt;
+}
+
 Result<std::string> run(const std::string& program, const std::string& folder,
                         const std::vector<std::string>& arguments, const CancelToken& cancel) {
   ProcessCommand command{
@@ -25,8 +33,10 @@ Result<std::string> run(const std::string& program, const std::string& folder,
   // What was published a moment ago counts, and news of npm itself belongs in no message.
   (*command.environment)["npm_config_prefer_online"] = "true";
   (*command.environment)["npm_config_update_notifier"] = "false";
+  (*command.environment)["npm_config_loglevel"] = "warn";
   const ProcessOutput result = TRY(run_process(command, {}, cancel));
   if (result.exit_code != 0) return fail("{}", trim(to_utf8(result.errors)));
+  if (const auto problem = find_unwritten_file(result.errors)) return fail("{}", to_utf8(*problem));
   return std::string(trim(to_utf8(result.output)));
 }
 
@@ -102,10 +112,11 @@ Result<> install_git_package(const GitPackage& package, const std::string& folde
   TRY(clone_repository(
       {.address = package.url, .revision = package.revision, .limit = std::chrono::minutes(60)}, ready,
       cancel));
-  // What it lacks then shows when it is used.
-  if (exists(join_path(ready, "package.json")))
-    (void)run_npm(ready, {"install", "--omit=dev", "--no-audit", "--no-fund"}, cancel);
-  if (cancel.cancelled()) return fail_cancelled();
+  if (exists(join_path(ready, "package.json"))) {
+    const auto completed = run_npm(ready, {"install", "--omit=dev", "--no-audit", "--no-fund"}, cancel);
+    // What a new one lacks shows when it is used. One that works isn't given away for it.
+    if (!completed && (cancel.cancelled() || exists(folder))) return std::unexpected(completed.error());
+  }
   TRY(change_places(ready, folder));
   std::move(staging).remove_later();
   return {};

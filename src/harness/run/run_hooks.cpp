@@ -53,7 +53,14 @@ AssistantEventStream RunHooks::stream_reply(const ProviderContext& context) {
   const Model& model = settings_.model;
   const auto provider = std::ranges::find(settings_.providers, model.provider, &ModelProvider::name);
   if (provider == settings_.providers.end()) return refuse_request(model);
-  return (*provider)->stream(model, context, request_options(harness_, settings_, run_.token()));
+  const StreamOptions options = request_options(harness_, settings_, run_.token());
+  // Whatever a project's files tell the agent must leave half of the window to the conversation.
+  const uint64_t room = window_ / 2 * bytes_per_token;
+  if (room == 0 || !context.system_prompt || context.system_prompt->size() <= room)
+    return (*provider)->stream(model, context, options);
+  ProviderContext shortened = context;
+  shortened.system_prompt = leave_out_middle(*context.system_prompt, room);
+  return (*provider)->stream(model, shortened, options);
 }
 
 std::vector<SharedMessage> RunHooks::convert_messages(std::vector<SharedMessage> messages) {

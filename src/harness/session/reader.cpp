@@ -1,5 +1,6 @@
 #include "harness/session/reader.h"
 
+#include <cstring>
 #include <ranges>
 
 #include "base/json_scratch.h"
@@ -60,12 +61,15 @@ Result<const Json*> SessionReader::next(std::string_view containing) {
   State& state = *state_;
   while (TRY(state.lines.next())) {
     const std::string_view line = state.lines.line();
-    if (line.find_first_not_of(" \t\r") == line.npos || !line.contains(containing)) continue;
-    const Json* entry = state.parse_entry();
-    if (!entry) continue;
+    if (line.find_first_not_of(" \t\r") == line.npos) continue;
+    // Many times faster than string_view::contains.
+    const bool is_wanted =
+        containing.empty() || memmem(line.data(), line.size(), containing.data(), containing.size());
+    const Json* entry = is_wanted ? state.parse_entry() : nullptr;
+    if (is_wanted && !entry) continue;
     state.last_offset = state.lines.offset();
     state.last_size = line.size();
-    return entry;
+    if (entry) return entry;
   }
   return nullptr;
 }

@@ -296,7 +296,7 @@ std::string RpcSession::system_prompt() {
     if (const auto text = string_member(*answer, "systemPrompt"); text && !text->empty())
       return std::string(*text);
   const SessionPlace here = place();
-  const auto chosen = read_tool_selection(here.file);
+  const auto chosen = record().tools;
   return sessions_.tool_sources().system_prompt(paths(), here.cwd,
                                                 chosen ? *chosen : load_default_tools(paths(), here.cwd));
 }

@@ -48,6 +48,8 @@ class RpcSession {
   /// Changes when the engine goes to another session.
   SessionPlace place() const;
   const AgentPaths& paths() const { return sessions_.paths(); }
+  /// What its file says about how it is run.
+  SessionRecord record() const { return sessions_.record(place().file); }
   /// As the engine reported it last, and its events since.
   Json state() const;
   bool busy() const;
