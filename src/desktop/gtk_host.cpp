@@ -393,6 +393,8 @@ GtkHost::GtkHost(std::unique_ptr<Impl> impl) : impl_(std::move(impl)) {}
 GtkHost::~GtkHost() = default;
 
 Result<std::unique_ptr<GtkHost>> GtkHost::connect(GtkHostOptions options) {
+  // Otherwise it would draw pages with the graphics card all the same, once they are painted.
+  g_setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", TRUE);
   g_set_prgname(options.identifier.c_str());
   g_set_application_name("Corvid");
   if (!gtk_init_check(nullptr, nullptr)) return fail("There is no display to show a window on");
@@ -477,7 +479,7 @@ void GtkHost::ask(Question question, std::function<void(bool)> on_answer) {
 }
 
 Result<> GtkHost::open(const std::string& target) {
-  return open_on_desktop(target);
+  return open_on_desktop(target, impl_->windows.options.environment);
 }
 
 void GtkHost::quit() {
