@@ -283,6 +283,8 @@ void Window::serve_first_page() {
   gtk_css_provider_load_from_data(style.get(), "window { background: #0e2925 }", -1, nullptr);
   gtk_style_context_add_provider(gtk_widget_get_style_context(frame_), GTK_STYLE_PROVIDER(style.get()),
                                  GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+  const GdkRGBA clear{};
+  webkit_web_view_set_background_color(view_, &clear);
 }
 
 void Window::load() {
@@ -475,6 +477,12 @@ void GtkHost::ask(Question question, std::function<void(bool)> on_answer) {
       }),
       new Answer(std::move(on_answer)),
       +[](void* on_answer, GClosure*) { delete static_cast<Answer*>(on_answer); }, GConnectFlags{});
+  // Without the window the question has lost its sense.
+  if (parent)
+    g_signal_connect_object(parent->frame(), "destroy", G_CALLBACK(+[](GtkWidget*, GtkDialog* dialog) {
+                              gtk_dialog_response(dialog, GTK_RESPONSE_CANCEL);
+                            }),
+                            dialog, GConnectFlags{});
   gtk_window_present(GTK_WINDOW(dialog));
 }
 

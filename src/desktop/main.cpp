@@ -18,6 +18,10 @@ namespace {
 
 constexpr int fatal = 101;
 
+std::string program_folder() {
+  return parent_path(absolute_normalized_path("/proc/self/exe"));
+}
+
 /// What the desktop gives a program that it starts, so that its window may come to the front. No other
 /// program has a use for it.
 std::string take_activation(Environment& environment) {
@@ -47,11 +51,10 @@ int run() {
     fmt::print(stderr, "corvid-app: {}\n", host.error().message);
     return fatal;
   }
-  app = std::make_unique<DesktopApp>(
-      **host, **host,
-      DesktopOptions{.program_folder = parent_path(absolute_normalized_path("/proc/self/exe")),
-                     .language = language_from_tag(system_language_tag()),
-                     .environment = environment});
+  app = std::make_unique<DesktopApp>(**host, **host,
+                                     DesktopOptions{.program_folder = program_folder(),
+                                                    .language = language_from_tag(system_language_tag()),
+                                                    .environment = environment});
   (*host)->post([&] { app->set_up(); });
 
   catch_stop_signals();
@@ -74,7 +77,7 @@ int run() {
 }  // namespace corvid::desktop
 
 int main(int argument_count, char** arguments) {
-  corvid::guard_children(argument_count, arguments);
+  corvid::guard_children(argument_count, arguments, corvid::desktop::program_folder() + "/corvid");
   corvid::share_memory_pools();
   corvid::ignore_write_signals();
   return corvid::desktop::run();

@@ -44,6 +44,7 @@ class Background {
     if (!line) throw std::runtime_error("a program that the test needs doesn't start");
     return *line;
   }
+  int id() const { return process_.id(); }
   void signal(int number) const { process_.signal(number); }
   int exit_code() const { return exit_code_.wait_for(patience).value_or(-1); }
 
@@ -104,23 +105,32 @@ std::string take(char* text) {
 
 }  // namespace
 
+void prepare_desktop() {
+  static const Desktop desktop;
+}
+
 struct WindowProgram::Impl {
   ProcessCommand command() const {
-    return {.program = programs + "/corvid-app", .directory = folder.path(), .environment = environment};
+    return {.program = words.front(),
+            .arguments = {words.begin() + 1, words.end()},
+            .directory = folder.path(),
+            .environment = environment};
   }
 
   TemporaryFolder folder;
-  std::string programs = parent_path(absolute_normalized_path("/proc/self/exe"));
+  std::vector<std::string> words;
   uint16_t port = local_address(listen_on("127.0.0.1", 0).value()).port;
   Environment environment;
   std::unique_ptr<Background> run;
 };
 
 WindowProgram::WindowProgram(const WindowProgramOptions& options) : impl_(std::make_unique<Impl>()) {
-  static const Desktop desktop;
+  prepare_desktop();
+  const std::string built = parent_path(absolute_normalized_path("/proc/self/exe")) + "/corvid-app";
+  impl_->words = options.command.empty() ? std::vector{built} : options.command;
   if (!options.server.empty()) {
-    std::filesystem::copy(impl_->programs + "/corvid-app", impl_->folder.path());
-    impl_->programs = impl_->folder.path();
+    impl_->words = {impl_->folder / "corvid-app"};
+    std::filesystem::copy(built, impl_->words[0]);
     write_server(options.server);
   }
   write_file(home() + "/.local/share/app.corvid.Corvid/desktop.toml", fmt::format("port = {}\n", port()))
@@ -152,6 +162,13 @@ int WindowProgram::end(int signal) {
   return code;
 }
 
+void WindowProgram::kill_server() const {
+  x11(fmt::format("kill -9 $(pgrep -f 'corvid --hostname 127.0.0.1 --port {}')", port()));
+}
+
+int WindowProgram::id() const {
+  return impl_->run->id();
+}
 std::string WindowProgram::home() const {
   return impl_->folder / "home";
 }

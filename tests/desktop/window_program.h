@@ -7,12 +7,17 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "os/environment.h"
 
 namespace corvid::test {
 
+/// Starts that desktop, if it doesn't run yet, for the rest of this program.
+void prepare_desktop();
+
 struct WindowProgramOptions {
+  std::vector<std::string> command = {};  // in place of `corvid-app`
   std::string server = {};  // a shell script in place of the real one; its second word is the port
   Environment environment = {};
 };
@@ -29,7 +34,9 @@ class WindowProgram {
   /// Sends a signal, unless it is 0, waits for the end and returns the exit code, 128 + n after signal n.
   int end(int signal = SIGTERM);
   void start();  // after its end
+  void kill_server() const;
 
+  int id() const;
   std::string home() const;
   uint16_t port() const;
   void write_server(const std::string& script) const;

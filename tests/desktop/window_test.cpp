@@ -37,7 +37,7 @@ TEST(DesktopWindow, ComesToTheFrontAndBackFromACrashAndEndsWithItsServer) {
   EXPECT_EQ(program.start_again(), 0);
   EXPECT_TRUE(comes_true(in_front));
 
-  x11(fmt::format("kill -9 $(pgrep -f 'corvid --hostname 127.0.0.1 --port {}')", program.port()));
+  program.kill_server();
   ASSERT_TRUE(comes_true([&] { return !console_lives(); }));
   ASSERT_TRUE(comes_true(console_lives));
   ASSERT_TRUE(comes_true(in_front));
