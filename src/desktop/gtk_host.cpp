@@ -194,9 +194,10 @@ Window::Window(Windows& all, WindowOptions options, WebKitWebView* opener)
   gtk_container_add(GTK_CONTAINER(layers), GTK_WIDGET(view_));
   gtk_container_add(GTK_CONTAINER(frame_), layers);
   gtk_widget_show_all(layers);
-  // So that a page which loads before it is seen already knows its size.
+  // So that a page which loads before it is seen already knows its size. Others would lose the one that their
+  // opener has asked for.
   GtkAllocation area{.x = 0, .y = 0, .width = width, .height = height};
-  gtk_widget_size_allocate(GTK_WIDGET(view_), &area);
+  if (!opener) gtk_widget_size_allocate(GTK_WIDGET(view_), &area);
   g_object_set_data(G_OBJECT(view_), window_key, this);
   connect_frame();
   connect_view();

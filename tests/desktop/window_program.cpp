@@ -163,7 +163,10 @@ int WindowProgram::end(int signal) {
 }
 
 void WindowProgram::kill_server() const {
-  x11(fmt::format("kill -9 $(pgrep -f 'corvid --hostname 127.0.0.1 --port {}')", port()));
+  const std::string told = fmt::format("--port{}{}{}", '\0', port(), '\0');
+  for (const FolderEntry& process : list_folder("/proc").value())
+    if (read_file("/proc/" + process.name + "/cmdline").value_or("").contains(told))
+      ::kill(std::stoi(process.name), SIGKILL);
 }
 
 int WindowProgram::id() const {

@@ -2,8 +2,6 @@
 #include <gmock/gmock.h>
 
 #include "base/queue.h"
-#include "base/task.h"
-#include "base/text.h"
 #include "desktop/window_program.h"
 #include "http/client.h"
 #include "http/server.h"
@@ -12,12 +10,7 @@
 namespace corvid::test {
 namespace {
 
-using testing::HasSubstr;
-using testing::Not;
-
-// What a server prints that runs elsewhere: in the test.
-constexpr const char* listening = "echo corvid: listening addr=127.0.0.1:$port; ";
-constexpr const char* wait_for_end = "cat";
+using namespace std::chrono_literals;
 
 std::string get(const WindowProgram& program, const std::string& path) {
   auto answer =
@@ -55,6 +48,52 @@ TEST(DesktopWindow, SaysWhatIsWrongAndTriesAgain) {
   program.write_server("echo corvid: bind-failed kind=permission-denied addr=127.0.0.1:$port; cat");
   press("重試");
   expect_to_read("沒有權限使用該連接埠");
+}
+
+// Each window tells its size, downloads a file of the same name, and the first also what it still knows.
+constexpr const char* page = R"html(<!doctype html>
+<a href="/file" download>File</a>
+<script>
+  const say = (text) => fetch("/say?" + text);
+  document.querySelector("a").click();
+  if (location.pathname === "/small") {
+    onresize = () => innerWidth === 500 && say("small");
+    onresize();
+  } else {
+    say("knows:" + document.cookie + localStorage.known);
+    document.cookie = "kept=1; max-age=1000";
+    localStorage.known = "too";
+    document.onvisibilitychange = () => open("/small", "", "width=500,height=300");
+  }
+</script>)html";
+
+TEST(DesktopWindow, GivesPagesWhatBrowsersGiveThem) {
+  const std::string nowhere = "http://127.0.0.1:1";
+  WindowProgram program({.server = "echo corvid: listening addr=127.0.0.1:$port; cat",
+                         .environment = {{"http_proxy", nowhere}, {"all_proxy", nowhere}}});
+  Queue<std::string> said;
+  const auto server = http::Server::start(
+      {.port = program.port(), .handle = [&](http::Request& request) {
+         if (request.path == "/say") said.push(request.query);
+         const bool is_file = request.path == "/file";
+         return http::Response{
+             .headers = {{"Content-Type", is_file ? "text/plain" : "text/html"}},
+             .body = request.path == "/api/health" ? R"({"name":"corvid","assets":{"files":1}})" : page};
+       }});
+  ASSERT_TRUE(server);
+  const auto hear = [&](std::string_view text) {
+    return comes_true([&] { return said.pop_for(1s) == text; });
+  };
+  EXPECT_TRUE(hear("knows:undefined"));
+  EXPECT_TRUE(hear("small"));
+  const std::string downloads = program.home() + "/Downloads/";
+  EXPECT_TRUE(comes_true([&] {
+    return read_file(downloads + "file") == std::string(page) &&
+           read_file(downloads + "file (2)") == std::string(page);
+  }));
+  EXPECT_EQ(program.end(), 0);
+  program.start();
+  EXPECT_TRUE(hear("knows:kept=1too"));
 }
 
 }  // namespace
