@@ -1,18 +1,25 @@
-// Measures the console in a real browser: its first load, a long conversation, a long reply.
-import { mkdirSync, writeFileSync } from 'node:fs';
+// Measures the console in a real browser: its first load, and then a long conversation with files and a terminal
+// beside it.
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { createRequire } from 'node:module';
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { openWorkbench } from '../tests/browser/workbench.mjs';
 
+const consoleFolder = fileURLToPath(new URL('../console/', import.meta.url));
 const entries = 5000;
 const session = '5e551011-0000-4000-8000-000000000000';
 
 const show = (figure, unit) => `${figure.toFixed(figure < 100 ? 1 : 0)} ${unit}`;
 
-/** The aim is a limit, or one above what the peer needs, which then says how quiet the machine is. */
+/** The aim is a limit, or one above or in times of what the peer needs, which then says how quiet the machine is. */
 function tell(name, work, figure, unit, limit, peer) {
-  const [reached, aim] = peer
-    ? [figure <= peer.figure + limit, `at most ${limit} ${unit} more`]
-    : [figure <= limit, `at most ${limit} ${unit}`];
+  const [reached, aim] = !peer
+    ? [figure <= limit, `at most ${limit} ${unit}`]
+    : peer.isTimes
+      ? [figure <= peer.figure * limit, `at most ${limit} times`]
+      : [figure <= peer.figure + limit, `at most ${limit} ${unit} more`];
   const beside = peer ? `; ${peer.name}: ${show(peer.figure, unit)}` : '';
   console.log(`${name}: ${work}\n  ${show(figure, unit)}${beside}; aim: ${aim}${reached ? '' : ' - MISSED'}`);
 }
@@ -49,6 +56,69 @@ async function type(page, box) {
   return sorted[Math.floor(sorted.length / 2)];
 }
 const most = (times) => times[Math.floor(times.length * 0.99)];
+
+/** How long it takes until a text shows on the page, from the moment in which `begin` is called there. */
+async function untilShown(page, text, begin) {
+  const start = await page.evaluate(() => performance.now());
+  await begin();
+  return page.evaluate(
+    async ([text, start]) => {
+      const says = (root) =>
+        root.textContent?.includes(text) || [...root.querySelectorAll('*')].some(({ shadowRoot }) => shadowRoot && says(shadowRoot));
+      while (!says(document.body)) await new Promise(requestAnimationFrame);
+      return performance.now() - start;
+    },
+    [text, start],
+  );
+}
+
+/** A page with nothing but the editor and the terminal that the console uses. */
+async function openPeer(context, files) {
+  const { buildSync } = createRequire(join(consoleFolder, 'package.json'))('esbuild');
+  const contents = `
+    import { javascript } from '@codemirror/lang-javascript';
+    import { defaultHighlightStyle, syntaxHighlighting } from '@codemirror/language';
+    import { EditorView, lineNumbers } from '@codemirror/view';
+    import { Terminal } from '@xterm/xterm';
+    const parent = document.body;
+    const extensions = [lineNumbers(), javascript({ typescript: true }), syntaxHighlighting(defaultHighlightStyle)];
+    window.edit = async (name) => new EditorView({ parent, extensions, doc: await (await fetch(name)).text() });
+    window.print = async (name) => {
+      const text = await (await fetch(name)).text();
+      const terminal = new Terminal({ scrollback: 5000 });
+      terminal.open(parent);
+      for (let at = 0; at < text.length; at += 65536) terminal.write(text.slice(at, at + 65536));
+    };`;
+  const [{ text: script }] = buildSync({
+    stdin: { contents, resolveDir: consoleFolder },
+    bundle: true,
+    minify: true,
+    write: false,
+  }).outputFiles;
+  const style = readFileSync(join(consoleFolder, 'node_modules/@xterm/xterm/css/xterm.css'), 'utf8');
+  const look = `${style} .cm-editor { height: 600px }`;
+  const server = createServer(({ url }, response) => {
+    response.setHeader('Content-Type', url === '/' ? 'text/html' : 'text/plain');
+    response.end(url === '/' ? `<!doctype html><style>${look}</style><body><script>${script}</script>` : files[url.slice(1)]);
+  });
+  await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const page = await context.newPage();
+  await page.goto(`http://127.0.0.1:${server.address().port}/`);
+  return { page, close: () => server.close() };
+}
+
+/** The share of frames that come late while somebody only looks. */
+const lateFrames = (page, seconds) =>
+  page.evaluate(async (seconds) => {
+    const times = [];
+    for (let last = performance.now(), end = last + seconds * 1000; last < end;) {
+      const now = await new Promise(requestAnimationFrame);
+      times.push(now - last);
+      last = now;
+    }
+    // Late is what misses the next picture of a usual screen.
+    return (100 * times.slice(1).filter((time) => time > 25).length) / (times.length - 1);
+  }, seconds);
 
 /** A conversation as agents have them: each question takes thinking, a tool, its result and an answer with code. */
 function writeLongSession({ agent, project }) {
@@ -124,7 +194,17 @@ function writeLongSession({ agent, project }) {
   );
 }
 
-const bench = await openWorkbench({ prepare: writeLongSession });
+const line = (number) => `export const reading${number} = await sensor.read(${number}); // in degrees\n`;
+const lines = (size) => Array.from({ length: Math.ceil(size / line(0).length) }, (_, number) => line(number)).join('');
+const files = { 'large.ts': lines(1e6) + 'const theLastLine = 1;\n', 'output.txt': lines(1e7) };
+files['large.ts'] = `const theFirstLine = 1;\n${files['large.ts']}`;
+
+const bench = await openWorkbench({
+  prepare: (places) => {
+    writeLongSession(places);
+    for (const [name, text] of Object.entries(files)) writeFileSync(join(places.project, name), text);
+  },
+});
 const { page } = bench;
 
 try {
@@ -142,6 +222,13 @@ try {
   await link.waitFor();
   await page.waitForLoadState('networkidle');
   tell('console-load', 'compressed script until the first page stands', loaded / 1000, 'kB', 150);
+
+  // From here on files and a terminal stand beside the conversation. Their scripts come once.
+  await page.goto(`${bench.url}sessions/${session}?pane=files&drawer=terminal`);
+  const terminal = page.getByRole('region', { name: 'Terminal' });
+  const shell = terminal.getByRole('textbox');
+  await shell.waitFor({ state: 'attached' });
+  await page.goto(bench.url);
 
   const opened = await link.evaluate(
     async (element, last) => {
@@ -172,6 +259,28 @@ try {
   tell('console-key', 'from a key until its letter is drawn', await type(page, bench.message), 'ms', 5, bareKey);
   await bench.message.fill('');
 
+  const peers = await openPeer(page.context(), files);
+  const alone = async (name, text, work) => ({
+    name,
+    figure: await untilShown(peers.page, text, () => peers.page.evaluate(work)),
+    isTimes: true,
+  });
+  const editor = await alone('a page with CodeMirror alone', 'theFirstLine', () => void globalThis.edit('large.ts'));
+  const row = page.getByRole('region', { name: 'Files' }).getByRole('button', { name: 'large.ts' });
+  await page.bringToFront();
+  const shown = await untilShown(page, 'theFirstLine', () => row.evaluate((element) => element.click()));
+  tell('console-file', 'opening a file of 1 MB', shown, 'ms', 1.5, editor);
+
+  await peers.page.bringToFront();
+  const last = files['output.txt'].trimEnd().split('\n').at(-1).slice(0, 40);
+  const printer = await alone('xterm.js alone', last, () => void globalThis.print('output.txt'));
+  await page.bringToFront();
+  await shell.focus();
+  await page.keyboard.type('cat output.txt');
+  const printed = await untilShown(page, last, () => page.keyboard.press('Enter'));
+  tell('console-output', '10 MB of output in the terminal', printed, 'ms', 1.5, printer);
+  peers.close();
+
   // Prose, lists and code, and at the end one long listing.
   const paragraph = 'The station reads its sensors every minute and keeps what they say. '.repeat(6);
   const block = `${paragraph}\n\n- first\n- second\n\n\`\`\`ts\n${'const reading = await sensor.read();\n'.repeat(20)}\`\`\`\n\n`;
@@ -191,6 +300,11 @@ try {
   await bench.say('Explain everything');
   const growing = page.locator('[aria-busy=true]');
   await growing.waitFor();
+  await shell.focus();
+  await page.keyboard.type('yes\n');
+  const late = await lateFrames(page, 3);
+  await page.keyboard.press('Control+c');
+  tell('console-frames', 'late frames while a reply streams in and `yes` runs', late, '%', 2);
   const steps = [];
   for (let last = await work(); await growing.count();) {
     await page.waitForTimeout(500);

@@ -1,5 +1,8 @@
 import { tick } from 'svelte';
 
+/** Where fingers type, a keyboard comes with the focus and covers half of the page. */
+export const isTouched = matchMedia('(hover: none)').matches;
+
 /** Lets the keyboard go on here when what had the focus has left the page. */
 export async function catchFocus(find: () => HTMLElement | null | undefined): Promise<void> {
   await tick();
@@ -27,7 +30,7 @@ export function focusWhenThere(find: () => HTMLElement | null | undefined): () =
     found?.scrollIntoView({ block: 'nearest' });
     found?.focus({ preventScroll: true });
   }
-  observer.observe(document.body, { childList: true, subtree: true, attributes: true, attributeFilter: ['disabled', 'style'] });
+  observer.observe(document.body, { childList: true, subtree: true, attributes: true, attributeFilter: ['disabled', 'style', 'data-first'] });
   look();
   return stop;
 }

@@ -4,11 +4,16 @@ import './design.css';
 import './base.css';
 
 // After an update the server has other names for what wasn't loaded yet. What is typed survives the reload.
-addEventListener('vite:preloadError', (event) => {
+addEventListener('vite:preloadError', async () => {
   const last = Number(sessionStorage.getItem('corvid-reloaded'));
-  if (!navigator.onLine || Date.now() - last < 30_000) return;
+  if (Date.now() - last < 30_000) return;
+  // While nobody answers, a reload would leave no page at all.
+  const isThere = await fetch('/api/health').then(
+    ({ ok }) => ok,
+    () => false,
+  );
+  if (!isThere) return;
   sessionStorage.setItem('corvid-reloaded', String(Date.now()));
-  event.preventDefault();
   location.reload();
 });
 

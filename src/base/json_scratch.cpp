@@ -11,10 +11,27 @@ namespace {
 using Element = simdjson::dom::element;
 using simdjson::dom::element_type;
 
-using Keys = std::span<const std::string_view>;
+/// Asked for each member of all that is read: of one length there are few.
+class Keys {
+ public:
+  explicit Keys(std::span<const std::string_view> keys) {
+    for (const std::string_view key : keys) {
+      by_size_.resize(std::max(by_size_.size(), key.size() + 1));
+      by_size_[key.size()].push_back(key);
+    }
+  }
+  /// Without keys all members count.
+  bool include(std::string_view key) const {
+    if (by_size_.empty()) return true;
+    return key.size() < by_size_.size() &&
+           std::ranges::find(by_size_[key.size()], key) != by_size_[key.size()].end();
+  }
 
-/// All members of objects, when no keys are given.
-void push(boost::json::value_stack& stack, Element element, Keys keys) {
+ private:
+  std::vector<std::vector<std::string_view>> by_size_;
+};
+
+void push(boost::json::value_stack& stack, Element element, const Keys& keys) {
   size_t count = 0;
   switch (element.type()) {
     case element_type::ARRAY:
@@ -25,7 +42,7 @@ void push(boost::json::value_stack& stack, Element element, Keys keys) {
       return stack.push_array(count);
     case element_type::OBJECT:
       for (const auto& member : simdjson::dom::object(element)) {
-        if (!keys.empty() && std::ranges::find(keys, member.key) == keys.end()) continue;
+        if (!keys.include(member.key)) continue;
         stack.push_key(member.key);
         push(stack, member.value, keys);
         ++count;
@@ -49,7 +66,7 @@ void push(boost::json::value_stack& stack, Element element, Keys keys) {
 }  // namespace
 
 struct JsonScratch::State {
-  State(size_t max_depth, Keys keys) : max_depth(max_depth), keys(keys) {}
+  State(size_t max_depth, std::span<const std::string_view> keys) : max_depth(max_depth), keys(keys) {}
 
   const size_t max_depth;
   const Keys keys;

@@ -96,7 +96,7 @@ TEST_F(LauncherTest, AStoppedServerHasTimeToFinish) {
   EXPECT_EQ(run("trap 'echo finished; exit' TERM; echo 'corvid: listening addr=here'; while :; do sleep "
                 "0.01; done"),
             "listening here\nstopped");
-  EXPECT_THAT(*read_file(log), EndsWith("finished\n"));
+  EXPECT_THAT(*read_file(log), HasSubstr("\nfinished\n"));  // the shell may add a word about its child
 }
 
 TEST_F(LauncherTest, MovesALargeLogAside) {

@@ -1,9 +1,12 @@
 #include "desktop/settings.h"
 
 #define TOML_HEADER_ONLY 1
+// The parser asserts what a file can break, and finds the error just behind.
+#define TOML_ASSERT(expression) static_cast<void>(0)
 #define TOML_EXCEPTIONS 0
 #include <toml++/toml.h>
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "base/text.h"
@@ -24,8 +27,10 @@ constexpr std::string_view content =
 }  // namespace
 
 DesktopSettings read_desktop_config(const std::string& data_directory) {
-  const auto text = read_file(join_path(data_directory, "desktop.toml"), largest_file);
+  auto text = read_file(join_path(data_directory, "desktop.toml"), largest_file);
   if (!text || !is_utf8(*text)) return {};
+  // The parser does anything at all with some letters, and none of ours can stand but in comments.
+  std::ranges::replace_if(*text, [](char c) { return static_cast<unsigned char>(c) > 0x7F; }, '?');
   const toml::parse_result parsed = toml::parse(*text);
   if (!parsed) return {};
   const auto* port = parsed.table().get_as<int64_t>("port");

@@ -73,6 +73,7 @@ class ChildProcess::Impl {
   bool killed_ = false;
   bool exited_ = false;
   bool left_behind_ = false;
+  bool ended_all_ = true;         // that it had started
   std::optional<int> exit_code_;  // once reaped
 };
 
@@ -143,8 +144,9 @@ Result<int> ChildProcess::Impl::wait(const CancelToken& cancel) {
   }
   if (exited_ && reading() && options_.left_running == LeftRunning::awaited) tree_.kill();
   close_streams();
-  if (left_behind_) return fail(ErrorKind::busy, "the program can't be ended and still runs");
-  reap();
+  if (!left_behind_) reap();
+  if (left_behind_ || (stopped_ && !ended_all_))
+    return fail(ErrorKind::busy, "the program can't be ended and still runs");
   if (stopped_) return std::unexpected(*stopped_);
   return *exit_code_;
 }
@@ -153,7 +155,7 @@ void ChildProcess::Impl::handle_exit() {
   exited_ = true;
   // The others have as much time as it had.
   if (stopped_ && until_ != never) tree_.wait_until(until_);
-  if (stopped_ || options_.left_running == LeftRunning::ended) tree_.kill();
+  if (stopped_ || options_.left_running == LeftRunning::ended) ended_all_ = tree_.kill() && ended_all_;
   if (stopped_ || options_.left_running != LeftRunning::awaited) until_ = Clock::now() + last_output;
 }
 
@@ -184,7 +186,7 @@ void ChildProcess::Impl::close_streams() {
 }
 
 void ChildProcess::Impl::kill_all() {
-  tree_.kill();
+  ended_all_ = tree_.kill() && ended_all_;
   killed_ = true;
   until_ = Clock::now() + (exited_ ? last_output : last_moment);
 }

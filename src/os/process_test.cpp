@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <signal.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -317,6 +318,38 @@ TEST(ChildProcess, ATerminalHangsUpBeforeItsProgramsAreKilled) {
   EXPECT_TRUE(watched.all_end());
   EXPECT_THAT(read_file(folder / "history").value(), HasSubstr("saved"));
   EXPECT_EQ(read_file(folder / "work"), "saved\n");
+}
+
+// Runs as a user who may not signal what the command becomes.
+TEST(ChildProcess, DISABLED_Stranger) {
+  const CancelToken cancel;
+  const auto on_output = [&](std::string_view id) {
+    fmt::print("stranger: {}", id);
+    cancel.cancel();
+  };
+  ChildProcess child = *ChildProcess::start(
+      shell("\"$AS_ROOT\" --reuid=0 sh -c 'echo $$; exec sleep 1000' & wait"), {.on_output = on_output});
+  EXPECT_EQ(child.wait(cancel).error().kind, ErrorKind::busy);
+}
+
+TEST(ChildProcess, TellsWhatItCouldNotEnd) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can make a program that runs as another user";
+  const TemporaryFolder folder;
+  write_file(folder / "as-root", read_file("/usr/bin/setpriv").value(), 04755).value();
+  write_file(folder / "test", read_file("/proc/self/exe").value(), 0755).value();
+  Environment environment = current_environment();
+  environment["AS_ROOT"] = folder / "as-root";
+  const auto helper =
+      run_process({.program = "setpriv",
+                   .arguments = {"--reuid=65534", "--clear-groups", folder / "test",
+                                 "--gtest_also_run_disabled_tests", "--gtest_filter=*DISABLED_Stranger"},
+                   .environment = environment},
+                  {}, no_cancel)
+          .value();
+  EXPECT_EQ(helper.exit_code, 0) << helper.output;
+  const size_t id = helper.output.find("stranger: ");
+  ASSERT_NE(id, std::string::npos) << helper.output;
+  EXPECT_EQ(kill(std::stoi(helper.output.substr(id + 10)), SIGKILL), 0);
 }
 
 // Of a program that is killed, one child has time to end, and both have left something in sessions of their

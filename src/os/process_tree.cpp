@@ -1,7 +1,9 @@
 #include "os/process_tree.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <signal.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -73,11 +75,44 @@ std::vector<Process> processes_below(pid_t root, const Known& known) {
   return found;
 }
 
-// The id may have passed to a stranger since the process was listed.
-void signal_listed(const Process& process, int signal) {
-  const Descriptor handle = open_process(process.id);
-  const auto now = read_process(process.id);
-  if (now && now->start_time == process.start_time) send_signal(handle, signal);
+/// Invalid when the process has ended. Its id may have passed to a stranger since it was listed.
+Descriptor open_listed(pid_t id, unsigned long long start_time) {
+  Descriptor process = open_process(id);
+  const auto now = read_process(id);
+  return now && now->start_time == start_time ? std::move(process) : Descriptor();
+}
+
+/// False when it runs as another user, and so can't be signalled.
+bool signal_listed(const Process& process, int signal) {
+  const Descriptor handle = open_listed(process.id, process.start_time);
+  if (!handle || syscall(SYS_pidfd_send_signal, handle.get(), signal, nullptr, 0) == 0 || errno != EPERM)
+    return true;
+  pollfd end{handle.get(), POLLIN, 0};
+  return poll(&end, 1, 0) == 1;  // nobody has reaped it yet
+}
+
+void wait_for_end(const Descriptor& process, std::chrono::steady_clock::time_point until) {
+  Poller poller;
+  poller.watch(process.get(), true, false);
+  while (poller.wait(until).empty() && std::chrono::steady_clock::now() < until) {
+  }
+}
+
+/// As sudo does: we may signal it.
+bool works_as_another_user(const Process& process) {
+  struct stat info;
+  return stat(fmt::format("/proc/{}", process.id).c_str(), &info) == 0 && info.st_uid != geteuid();
+}
+
+// Who has started them for us passes on what it is asked itself.
+void have_ended(const std::vector<Process>& strangers, const std::vector<Process>& all) {
+  for (const Process& process : all)
+    if (works_as_another_user(process))
+      for (const int signal : {SIGTERM, SIGCONT}) signal_listed(process, signal);
+  const auto until = std::chrono::steady_clock::now() + std::chrono::milliseconds(500);
+  for (const Process& stranger : strangers)
+    if (const Descriptor process = open_listed(stranger.id, stranger.start_time))
+      wait_for_end(process, until);
 }
 
 }  // namespace
@@ -109,29 +144,29 @@ void ProcessTree::ask_to_end() {
 
 void ProcessTree::wait_until(std::chrono::steady_clock::time_point until) const {
   for (const auto& [id, start_time] : known_) {
-    const Descriptor process = open_process(id);
     const auto now = read_process(id);
-    if (!process || !now || now->start_time != start_time || now->session != root_) continue;
-    Poller poller;
-    poller.watch(process.get(), true, false);
-    while (poller.wait(until).empty() && std::chrono::steady_clock::now() < until) {
-    }
+    if (!now || now->session != root_) continue;
+    if (const Descriptor process = open_listed(id, start_time)) wait_for_end(process, until);
   }
 }
 
-void ProcessTree::kill() {
+bool ProcessTree::kill() {
   // A stopped process starts no others, so the list is complete once nothing new appears in it.
   ::kill(-root_, SIGSTOP);
   std::set<std::pair<pid_t, unsigned long long>> stopped;
-  std::vector<Process> processes;
+  std::vector<Process> processes, strangers;
   for (size_t before = SIZE_MAX; before != stopped.size();) {
     before = stopped.size();
     processes = processes_below(root_, known_);
     for (const Process& process : processes)
-      if (stopped.emplace(process.id, process.start_time).second) signal_listed(process, SIGSTOP);
+      if (stopped.emplace(process.id, process.start_time).second && !signal_listed(process, SIGSTOP))
+        strangers.push_back(process);
   }
-  for (const Process& process : processes) signal_listed(process, SIGKILL);
+  if (!strangers.empty()) have_ended(strangers, processes);
+  bool reached_all = true;
+  for (const Process& process : processes) reached_all = signal_listed(process, SIGKILL) && reached_all;
   ::kill(-root_, SIGKILL);
+  return reached_all;
 }
 
 }  // namespace corvid

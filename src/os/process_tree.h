@@ -32,7 +32,8 @@ class ProcessTree {
   void remember();
   /// Until those of the root's own session have ended who were remembered. Nobody has asked the others.
   void wait_until(std::chrono::steady_clock::time_point until) const;
-  void kill();
+  /// False when programs of other users are left, which can't be ended. Only for them it takes half a second.
+  bool kill();
 
  private:
   pid_t root_;

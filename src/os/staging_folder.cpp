@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "base/ids.h"
+#include "base/task.h"
 #include "base/text.h"
 #include "os/error.h"
 #include "os/file.h"
@@ -69,6 +70,12 @@ Result<StagingFolder> StagingFolder::make(const std::string& parent) {
 
 StagingFolder::~StagingFolder() {
   if (!path_.empty()) (void)remove_tree(path_);
+}
+
+void StagingFolder::remove_later() && {
+  // It may outlive main. What is left of a folder then goes like what others have abandoned.
+  static auto* const removals = new TaskGroup;
+  removals->start("removal", [folder = std::optional(std::move(*this))]() mutable { folder.reset(); });
 }
 
 std::string StagingFolder::operator/(std::string_view name) const {

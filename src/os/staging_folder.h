@@ -17,6 +17,8 @@ class StagingFolder {
   StagingFolder(StagingFolder&& other) noexcept
       : path_(std::exchange(other.path_, {})), lock_(std::move(other.lock_)) {}
   ~StagingFolder();
+  /// Lets it go without waiting. Where the old one was large, that takes seconds on some disks.
+  void remove_later() &&;
 
   const std::string& path() const { return path_; }
   std::string operator/(std::string_view name) const;

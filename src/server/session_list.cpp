@@ -1,8 +1,7 @@
 #include "server/session_list.h"
 
-#include <unordered_set>
-
 #include "core/subagents/runtime.h"
+#include "os/patient_look.h"
 
 namespace corvid::server {
 namespace {
@@ -32,17 +31,19 @@ void finish_sessions(AppState& state, std::vector<SessionInfo>& sessions, const 
 }
 
 void allow_session_folders(AppState& state, const std::vector<SessionInfo>& sessions) {
-  std::unordered_set<std::string_view> seen;
-  const auto allow = [&](const std::string& folder) {
+  std::set<std::string> folders;
+  const auto add = [&](const std::string& folder) {
     // A relative folder would be taken from our own.
-    if (!folder.starts_with('/') || !seen.insert(folder).second) return;
-    if (!path_within_allowed_roots(state.workspace_roots, folder))
-      add_allowed_root(state.workspace_roots, folder);
+    if (folder.starts_with('/')) folders.insert(folder);
   };
   for (const SessionInfo& session : sessions) {
-    allow(session.cwd);
-    if (session.project_root) allow(*session.project_root);
+    add(session.cwd);
+    if (session.project_root) add(*session.project_root);
   }
+  const auto allow = [&roots = state.workspace_roots](const std::string& folder, const CancelToken&) {
+    if (!path_within_allowed_roots(roots, folder)) add_allowed_root(roots, folder);
+  };
+  look_at_folders(folders, allow, CancelToken::none());
 }
 
 }  // namespace corvid::server

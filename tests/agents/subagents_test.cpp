@@ -97,6 +97,22 @@ TEST_F(SubagentsTest, GetOnlyTheToolsOfTheirKind) {
   EXPECT_THAT(names, testing::UnorderedElementsAre("read", "grep", "find", "ls"));
 }
 
+// Whoever goes on there later speaks to the same kind of agent.
+TEST_F(SubagentsTest, KeepTheirInstructionsWhenTheyHaveSlept) {
+  ASSERT_TRUE(write_file(paths.agent_dir + "/agents/bird.md", "---\nmcp: on\ntools: read, ls\n---\nSing."));
+  workshop.script.set_last_answer(ModelReply{{Say{"Tweet."}}});
+  const auto record = end_of(
+      subagents.start({.parent = parent(), .profile = "bird", .task = "Look"}, CancelToken::none()).value());
+  const Json before = request(0);
+  sessions.remove(record.session_id);
+  const auto awake = sessions.open(record.session_id).value();
+  awake->run_command({{"type", "prompt"}, {"message", "Again"}}).value();
+  const Json after = request(1);
+  EXPECT_THAT(write_json(before.at("system")), HasSubstr("Sing."));
+  EXPECT_EQ(after.at("system"), before.at("system"));
+  EXPECT_EQ(after.at("tools"), before.at("tools"));
+}
+
 TEST_F(SubagentsTest, AnswerTheCallsThatAskedForThem) {
   const auto task = [](std::string id, std::string profile) {
     return Call{

@@ -65,6 +65,36 @@ test("an agent's change is read, corrected and committed without a mouse", async
   assert.deepEqual(bench.faults, []);
 });
 
+test('one key leads from change to change, and on into the next file', async (t) => {
+  const bench = await openWorkbench({
+    prepare: ({ project }) => {
+      const station = join(project, 'station.ts');
+      prepare({ project });
+      writeFileSync(station, body.replace('value5 = 5', 'value5 = 55').replace('value30 = 30', 'value30 = 33'));
+      writeFileSync(join(project, 'track.ts'), 'new\n');
+    },
+  });
+  t.after(bench.close);
+  const { page } = bench;
+  await bench.answer('Good morning.');
+  await bench.begin('Hello');
+  await bench.see('Good morning.');
+  await page.keyboard.press('Alt+c');
+  const changes = page.getByRole('region', { name: 'Changes' });
+  await changes.getByRole('button', { name: 'track.ts' }).waitFor();
+  const line = changes.locator('.cm-activeLine');
+  for (const [key, text] of [
+    ['Alt+j', 'value5 = 55'],
+    ['Alt+j', 'value30 = 33'],
+    ['Alt+j', 'new'],
+    ['Alt+k', 'value30 = 33'],
+  ]) {
+    await page.keyboard.press(key);
+    await line.filter({ hasText: text }).waitFor();
+  }
+  assert.deepEqual(bench.faults, []);
+});
+
 test('files are made, found by a few letters, renamed and deleted, and the tree follows the disk', async (t) => {
   const bench = await openWorkbench({ prepare });
   t.after(bench.close);
@@ -98,11 +128,9 @@ test('a risky task gets a checkout of its own, which goes again when nothing is 
   t.after(bench.close);
   const { page, see, say } = bench;
   const folder = page.getByLabel('Folder');
-  await bench.answer('Good morning.');
-  await bench.begin('Hello');
-  await see('Good morning.');
-  await page.getByRole('link', { name: 'New session in project' }).click();
-  await page.getByText('Worktrees').click();
+  await page.goto(bench.url);
+  await folder.fill(bench.project);
+  await bench.press('Worktrees');
   await page.getByRole('textbox', { name: 'Branch for a new worktree' }).fill('risky');
   await page.keyboard.press('Enter');
   await page.waitForFunction(() => document.querySelector('input[list]').value.endsWith('risky'));

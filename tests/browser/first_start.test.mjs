@@ -1,6 +1,8 @@
 // From a program that nobody has used yet to its first answer, and past its password.
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openWorkbench } from './workbench.mjs';
@@ -54,6 +56,55 @@ test('a newcomer adds a key, which is used and never shown again', async (t) => 
   await see('Stored');
   const shown = await page.locator('input').evaluateAll((inputs) => inputs.map((input) => input.value).join());
   assert(!((await page.content()) + shown).includes(key));
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a newcomer signs in with an account, though the page was gone meanwhile', async (t) => {
+  const provider = createServer((request, response) => {
+    const { pathname, searchParams } = new URL(request.url, 'http://provider');
+    const tokens = { access_token: 'a-token', refresh_token: 'r', expires_in: 3600 };
+    const answer = pathname === '/release' ? { version: '99' } : tokens;
+    response.end(pathname === '/oauth/authorize' ? searchParams.get('state') : JSON.stringify(answer));
+  });
+  await once(provider.listen(0, '127.0.0.1'), 'listening');
+  t.after(() => provider.close());
+  const url = `http://127.0.0.1:${provider.address().port}`;
+  const bench = await openWorkbench({
+    isNew: true,
+    prepare: ({ keep, service }) => keep('models.json', { providers: { anthropic: service } }),
+    environment: {
+      CORVID_ANTHROPIC_CLIENT_ID: 'us',
+      CORVID_ANTHROPIC_LOGIN_URL: url,
+      CORVID_ANTHROPIC_CONSOLE_URL: url,
+      CORVID_UPDATE_URL: url + '/release',
+    },
+  });
+  t.after(bench.close);
+  const { page, press } = bench;
+
+  await page.goto(bench.url);
+  await press('An account');
+  const [opened] = await Promise.all([
+    page.context().waitForEvent('page'),
+    page.getByRole('button', { name: 'Sign in' }).first().click(),
+  ]);
+  await opened.waitForLoadState();
+  const state = await opened.locator('body').innerText();
+  await page.reload();
+  await page.getByRole('textbox', { name: 'Code' }).fill(`a-code#${state}`);
+  await press('Send');
+  await bench.chooseModel('a-model');
+  await page.getByLabel('Folder').fill(bench.project);
+  await bench.answer('Good morning.');
+  await bench.say('Hello');
+  await bench.see('Good morning.');
+  assert.equal((await bench.requests()).at(-1).headers.authorization, 'Bearer a-token');
+
+  await bench.see('corvid 99 is there.');
+  await press('Not now');
+  await Promise.all([page.waitForResponse(/app-update/), page.reload()]);
+  await bench.see('Good morning.');
+  assert.equal(await page.getByText('corvid 99 is there.').count(), 0);
   assert.deepEqual(bench.faults, []);
 });
 

@@ -52,6 +52,22 @@ TEST(Agent, ChangesAFileAndGoesOnAfterARestart) {
   EXPECT_THAT(workshop.model.request(2)->body, HasSubstr("The note is written."));
 }
 
+// Also with what it hands on while it is being deleted.
+TEST(Agent, IsDeletedWithAllThatWorkForIt) {
+  const Workshop workshop;
+  create_folders(workshop.folder / "agent/agents").value();
+  write_file(workshop.folder / "agent/agents/settings.json", R"({"builtInEnabled": true})").value();
+  workshop.script.add(ModelReply{
+      std::vector<Part>(40, Call{"subagent", R"({"prompt": "Look there", "description": "a look"})"})});
+  workshop.script.set_last_answer(ModelReply{{Silence{}}});
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop);
+  program.post("/api/agent/" + session, prompt("Have somebody look."));
+  ASSERT_TRUE(workshop.model.request(1));
+  EXPECT_EQ(program.ask({.method = "DELETE", .url = "/api/sessions/" + session}).status, 200);
+  EXPECT_EQ(program.get("/api/sessions").json().at("sessions"), Json(JsonArray()));
+}
+
 // Taken sideways: its 2400 by 8 pixels are meant to stand on end.
 const std::string photo =
     "/9j/4QAiRXhpZgAASUkqAAgAAAABABIBAwABAAAABgAAAAAAAAD/2wBDABALDA4MChAODQ4SERATGCgaGBYWGDEjJR0oOjM9PDkz"

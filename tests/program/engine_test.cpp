@@ -109,6 +109,23 @@ TEST(Engine, GoesOnInTheSameConversationAfterItsEngineDied) {
   EXPECT_EQ(workshop.engines().size(), 2);
 }
 
+TEST(Engine, IsEndedWhenItDoesNotEndItsRun) {
+  const EngineWorkshop workshop;
+  workshop.tell(R"({"at": "prompt", "do": [{"answer": {}}, {"say": "On and on"}, {"wait": "never"}]},
+      {"at": "abort", "do": [{"wait": "never"}]})");
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop, "rpc"), url = "/api/agent/" + session;
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  program.post(url, prompt("Talk."));
+  hear(page, "On and on");
+  workshop.tell("");
+  EXPECT_EQ(program.post(url, {{"type", "abort"}}).status, 200);
+  EXPECT_EQ(page.event("prompt_done").at("aborted"), true);
+  program.post(url, prompt("Are you back?"));
+  hear(page, "Before that came: Talk.");
+}
+
 TEST(Engine, ThatHangsAtItsStartHoldsUpNoOtherSessionOfThePage) {
   const EngineWorkshop workshop;
   std::string hanging, other;

@@ -1,6 +1,7 @@
 // A model server of the user's own, from its address to a model that can be chosen.
 #include <gmock/gmock.h>
 
+#include "base/text.h"
 #include "program/workshop.h"
 #include "support/stream_client.h"
 
@@ -71,6 +72,21 @@ TEST(Models, OfAServerOfOnesOwn) {
 }
 
 // Only their address and prices are told here: what they can do stands in the catalogue.
+TEST(Models, AreAskedWhereTheyAreToday) {
+  Workshop workshop;
+  const ModelServer other(ModelScript({ModelReply{{Say{"From elsewhere."}}}}));
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop);
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  const std::string models = workshop.folder / "agent/models.json";
+  write_file(models, replace_all(read_file(models).value(), workshop.model.url(""), other.url(""))).value();
+  program.post("/api/agent/" + session, prompt("Where are you?"));
+  page.event("prompt_done");
+  EXPECT_EQ(other.request_count(), 1);
+  EXPECT_EQ(workshop.model.request_count(), 0);
+}
+
 TEST(Models, OfTheCatalogueThinkAndSeeInTheirOwnProtocols) {
   const std::string picture =
       "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";

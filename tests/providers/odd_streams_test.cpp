@@ -224,6 +224,8 @@ TEST(JsonInPlaceOfAStream, TellsItsReason) {
       {"{\n  \"detail\": \"No such model\"\n}", "No such model"},
       {R"({"error": "Not now"})", "Not now"},
       {R"({"id": 1})", R"(the service sent no stream but: {"id": 1})"},
+      {"<html>Sign in</html>", "the service sent no stream but: <html>Sign in</html>"},
+      {"data: {\"error\": {\"message\": \"No credit\"}}\n\n", "No credit"},
   };
   for (const std::string_view api : {anthropic, completions, responses})
     for (const auto& [body, reason] : bodies) {

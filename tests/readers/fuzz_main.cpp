@@ -1,5 +1,6 @@
 // Tries the readers with inputs that nobody thought of: fuzz SECONDS [reader...]. What does harm is left in a
 // file here; put it among the kept inputs once the fault is mended.
+#include <sys/time.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -19,7 +20,15 @@ namespace corvid::test {
 namespace {
 
 constexpr size_t longest_input = 4096;
-constexpr unsigned patience_seconds = 20;  // for one input
+// For one input: at work, and in all, on a machine that has much else to do.
+constexpr time_t work_seconds = 20;
+constexpr unsigned patience_seconds = 600;
+
+void limit_time(time_t work, unsigned patience) {
+  const itimerval timer{.it_value = {.tv_sec = work}};
+  ::setitimer(ITIMER_PROF, &timer, nullptr);
+  ::alarm(patience);
+}
 
 std::mt19937_64 random_number(std::random_device{}());
 
@@ -158,14 +167,14 @@ struct Trial {
     present_reader = reader;
     present_input = std::move(input);
     if (&corvid_reached_new_code) corvid_reached_new_code = 0;
-    ::alarm(patience_seconds);
+    limit_time(work_seconds, patience_seconds);
     try {
       reader->read(present_input);
     } catch (const std::exception& error) {
       fmt::print("{}: {}\n", reader->name, error.what());
       keep_present_input();
     }
-    ::alarm(0);
+    limit_time(0, 0);
     ++tried;
     if (&corvid_reached_new_code && corvid_reached_new_code) inputs.push_back(present_input);
   }
@@ -211,6 +220,6 @@ int main(int count, char** arguments) {
   }
   set_log_filter("off");
   if (__sanitizer_set_death_callback) __sanitizer_set_death_callback(test::keep_present_input);
-  for (const int signal : {SIGABRT, SIGALRM}) std::signal(signal, test::end_by_signal);
+  for (const int signal : {SIGABRT, SIGALRM, SIGPROF}) std::signal(signal, test::end_by_signal);
   return test::fuzz(std::chrono::seconds(*parse_unsigned(arguments[1])), {arguments + 2, arguments + count});
 }

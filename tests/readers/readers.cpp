@@ -14,22 +14,12 @@
 #include "core/models/external_catalog.h"
 #include "core/models/stored_lists.h"
 #include "core/resources/ignore_rules.h"
-#include "core/sessions/view.h"
 #include "harness/frontmatter.h"
 #include "harness/session/engine_message.h"
 #include "harness/session/entry_line.h"
 #include "harness/session/loose_message.h"
-#include "harness/session/reader.h"
-#include "http/body.h"
-#include "http/query.h"
-#include "http/range.h"
-#include "http/url.h"
-#include "http/websocket.h"
-#include "http/wire.h"
 #include "os/file.h"
-#include "os/temporary_folder.h"
-#include "server/auth.h"
-#include "server/state.h"
+#include "os/path.h"
 #include "tools/control_filter.h"
 #include "tools/edit_match.h"
 #include "tools/inline_images.h"
@@ -77,18 +67,6 @@ void read_session_line(std::string_view input) {
   require(written && entry_from_session_file_json(*written), "a written entry can't be read");
 }
 
-void read_session_file(std::string_view input) {
-  static const TemporaryFolder folder;
-  const std::string path = folder / "session.jsonl";
-  std::string content =
-      R"({"type":"session","version":3,"id":"s","timestamp":"2026-01-01T00:00:00.000Z","cwd":"/"})";
-  content.append("\n").append(input);
-  (void)remove_file(path);
-  require(append_file(path, content).has_value(), "the disk is full");
-  (void)read_branch_lines(path);
-  if (const auto view = SessionView::read(path)) (void)view->entry("a");
-}
-
 void read_frontmatter(std::string_view input) {
   (void)parse_frontmatter(input);
 }
@@ -112,48 +90,6 @@ void read_schema(std::string_view input) {
   const auto parts = parts_of(input, 2);
   const auto schema = parse_json(parts[0]), arguments = parse_json(parts[1]);
   if (schema && arguments) (void)validate_tool_arguments({.name = "t", .parameters = *schema}, *arguments);
-}
-
-struct SomeQuery {
-  std::optional<std::string> text;
-  std::optional<uint64_t> number;
-  static const FieldList fields;
-};
-constexpr Field some_query_fields[]{field<&SomeQuery::text>("a"), field<&SomeQuery::number>("b")};
-constexpr FieldList SomeQuery::fields = some_query_fields;
-
-void read_requests(std::string_view input) {
-  static server::AppState state;
-  state.password = "secret";
-  http::Request request;
-  http::RequestReader reader(request, 1 << 16);
-  using Event = http::RequestReader::Event;
-  for (Event event; (event = reader.read(input)) == Event::head || event == Event::done;) {
-    if (event == Event::head) continue;
-    (void)server::access_guard(state, request);
-    (void)http::refuse_upgrade(request);
-    (void)http::read_query<SomeQuery>(request);
-    (void)http::read_body<ReplaceEditJson>(request);
-    (void)http::answer_range(request, http::text_response(200, "0123456789"));
-    (void)http::parse_url(request.path);
-    request = {};
-    reader.reset();
-  }
-}
-
-void read_websocket(std::string_view input) {
-  struct Listener final : http::WebSocketHandler {
-    void opened(Socket&) override {}
-    void receive(http::WebSocketMessage::Kind, std::string) override {}
-    std::optional<http::WebSocketMessage> next() override { return std::nullopt; }
-    bool ending() const override { return false; }
-    void closed() override {}
-  };
-  http::WebSocket socket(std::make_shared<Listener>(), 1 << 16);
-  for (const std::string_view part : split(input, part_separator)) {
-    socket.put(part);
-    (void)socket.take();
-  }
 }
 
 void read_events(std::string_view input) {
@@ -206,7 +142,7 @@ void read_images(std::string_view input) {
   (void)fit_inline_images({ImageContent{base64_encode(input), "image/png"}}, CancelToken::none());
 }
 
-constexpr Reader readers[] = {
+constexpr Reader rows[] = {
     {"edits", read_edits},
     {"events", read_events},
     {"frames", read_frames},
@@ -216,18 +152,29 @@ constexpr Reader readers[] = {
     {"images", read_images},
     {"json", read_json},
     {"model-lists", read_model_lists},
-    {"requests", read_requests},
     {"schema", read_schema},
-    {"session-file", read_session_file},
     {"session-line", read_session_line},
     {"terminal-output", read_terminal_output},
-    {"websocket", read_websocket},
 };
 
 }  // namespace
 
-std::span<const Reader> all_readers() {
-  return readers;
+const std::span<const Reader> text_readers = rows;
+
+const std::vector<Reader>& all_readers() {
+  static const std::vector<Reader> all = [] {
+    std::vector<Reader> readers;
+    for (const auto& some : {text_readers, file_readers, request_readers, answer_readers})
+      readers.insert(readers.end(), some.begin(), some.end());
+    return readers;
+  }();
+  return all;
+}
+
+void put_file(const std::string& path, std::string_view content) {
+  (void)remove_file(path);
+  create_folders(parent_path(path)).value();
+  append_file(path, content).value();
 }
 
 std::vector<std::string> kept_inputs(const Reader& reader) {

@@ -26,6 +26,7 @@ import type {
   NewSession,
   Notices,
   Package,
+  PackageUpdate,
   ProjectTrust,
   ProxyStatus,
   QueueModes,
@@ -69,12 +70,14 @@ export function plain(text: string): string {
   }
 }
 
-async function request<T>(method: string, path: string, body?: unknown): Promise<T> {
+async function request<T>(method: string, path: string, body?: unknown, signal?: AbortSignal): Promise<T> {
   const json = { headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) };
   const response = await fetch(path, {
     method,
+    signal,
     ...(body === undefined ? {} : body instanceof FormData ? { body } : json),
-  }).catch(() => {
+  }).catch((error: unknown) => {
+    if (signal?.aborted) throw error;
     reach.isLost = true;
     throw new Error(t('unreachable'));
   });
@@ -95,6 +98,9 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
   throw new ApiError(message, response.status, retryAfterMs);
 }
 
+/** A question that may be dropped before its answer: then the server stops looking. */
+const ask = <T>(path: string, signal: AbortSignal) => request<T>('GET', path, undefined, signal);
+
 interface MarksAnswer {
   state: { sessions: Record<string, SessionMarks> };
 }
@@ -104,7 +110,8 @@ export type ForkOptions = { entryId?: string } | { cwd: string };
 
 const part = encodeURIComponent;
 const agent = (id: string) => `/api/agent/${part(id)}`;
-const file = (path: string) => '/api/files' + path.split('/').map(part).join('/');
+// The second slash names the topmost folder.
+const file = (path: string) => '/api/files/' + path.split('/').map(part).join('/');
 const session = (id: string) => `/api/sessions/${part(id)}`;
 
 export const api = {
@@ -154,12 +161,12 @@ export const api = {
   rename: (id: string, name: string) => request<unknown>('PATCH', session(id), { name }),
   nameByItself: (id: string) => request<{ title: string }>('POST', `${session(id)}/auto-name`),
   fork: (id: string, from: ForkOptions) => request<{ sessionId: string }>('POST', `${session(id)}/fork`, from),
-  search: (text: string) =>
-    request<{ results: SearchHit[]; truncated: boolean }>('GET', `/api/sessions/search?q=${part(text)}`),
-  fileNames: (cwd: string) =>
-    request<{ files: string[]; truncated: boolean }>('GET', `/api/file-index?cwd=${part(cwd)}`),
-  findFiles: (cwd: string, text: string) =>
-    request<{ matches: { path: string }[] }>('GET', `/api/file-index?cwd=${part(cwd)}&q=${part(text)}`).then((answer) =>
+  search: (text: string, signal: AbortSignal) =>
+    ask<{ results: SearchHit[]; truncated: boolean }>(`/api/sessions/search?q=${part(text)}`, signal),
+  fileNames: (cwd: string, signal: AbortSignal) =>
+    ask<{ files: string[]; truncated: boolean }>(`/api/file-index?cwd=${part(cwd)}`, signal),
+  findFiles: (cwd: string, text: string, signal: AbortSignal) =>
+    ask<{ matches: { path: string }[] }>(`/api/file-index?cwd=${part(cwd)}&q=${part(text)}`, signal).then((answer) =>
       answer.matches.map(({ path }) => path),
     ),
   marks: () => request<MarksAnswer>('GET', '/api/sessions/ui-state').then((answer) => answer.state.sessions),
@@ -246,10 +253,19 @@ export const api = {
     ).then(({ errors }) => errors.map(({ name, error }) => `${name}: ${error}`));
   },
   download: (path: string) => `${file(path)}?type=download`,
-  /** An address of a document as a page. */
-  documentPage: (path: string) => `${file(path)}?type=preview`,
+  /** An address of a document as a page. Fails with the reason where there is none, which a frame wouldn't show. */
+  documentPage: async (path: string) => {
+    const address = `${file(path)}?type=preview`;
+    const response = await fetch(address);
+    if (!response.ok) throw new ApiError(((await response.json()) as { error: string }).error, response.status);
+    return address;
+  },
   /** An address of what the file holds. */
   fileBytes: (path: string) => `${file(path)}?type=read`,
+
+  /** Whether this browser runs where the server does. */
+  isAtServer: () => request<{ supported: boolean }>('GET', '/api/open-in-explorer').then((answer) => answer.supported),
+  showInFolder: (path: string) => request<unknown>('POST', '/api/open-in-explorer', { path }),
 
   skills: (cwd: string) =>
     request<{ skills: Skill[] }>('GET', `/api/skills?cwd=${part(cwd)}`).then((answer) => answer.skills),
@@ -270,9 +286,9 @@ export const api = {
   installSkill: (cwd: string, source: string, scope: string) =>
     request<unknown>('POST', '/api/skills/install', { cwd, package: source, scope }),
   skillUpdates: (cwd: string) =>
-    request<{ updates: { package: string; state: string }[] }>('POST', '/api/skills/check', { cwd }).then(
-      (answer) => answer.updates,
-    ),
+    request<{ updates: { package: string; state: string; message?: string }[] }>('POST', '/api/skills/check', {
+      cwd,
+    }).then((answer) => answer.updates),
   updateSkill: (cwd: string, source: string, scope: string) =>
     request<unknown>('POST', '/api/skills/update', { cwd, package: source, scope }),
 
@@ -281,9 +297,7 @@ export const api = {
   changePackages: (cwd: string, change: object) =>
     request<{ packages: Package[] }>('POST', '/api/plugins', { cwd, ...change }).then((answer) => answer.packages),
   packageUpdates: (cwd: string) =>
-    request<{ updates: { source: string; scope: Package['scope']; state: string }[] }>('POST', '/api/plugins/check', {
-      cwd,
-    }).then((answer) => answer.updates),
+    request<{ updates: PackageUpdate[] }>('POST', '/api/plugins/check', { cwd }).then((answer) => answer.updates),
 
   models: () => request<Models>('GET', '/api/models'),
   setDefaultLevel: (thinkingLevel: string) => request<unknown>('PUT', '/api/models/default', { thinkingLevel }),

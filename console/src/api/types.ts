@@ -91,6 +91,7 @@ export type AgentEvent =
   | { type: 'tool_execution_update'; toolCallId: string; partialResult: ToolResult }
   | { type: 'tool_execution_end'; toolCallId: string; result: ToolResult; isError: boolean }
   | { type: 'retry_scheduled'; attempt: number; maxRetries: number; delayMs: number; errorMessage: string }
+  | ({ type: 'mcp_servers' } & McpStanding)
   | { type: 'queue_update'; steering: string[]; followUp: string[] }
   | { type: 'prompt_error'; errorMessage: string }
   | { type: 'agent_settled' | 'prompt_done'; aborted: boolean }
@@ -216,6 +217,8 @@ export interface Worktree {
   path: string;
   branch: string | null;
   isMain: boolean;
+  /** It has no files, only what the others share. */
+  bare: boolean;
 }
 
 export interface GitCommit {
@@ -289,7 +292,16 @@ export interface Package {
   version: string | null;
   description: string | null;
   disabled: boolean;
+  /** Not of a folder, which is what it is. */
+  canCheckForUpdates: boolean;
   counts: Record<string, number>;
+}
+
+export interface PackageUpdate {
+  source: string;
+  scope: Package['scope'];
+  type: 'npm' | 'git';
+  state: 'up-to-date' | 'update-available' | 'unsupported';
 }
 
 export interface Model {
@@ -378,6 +390,12 @@ export interface McpServer {
   url?: string;
   /** A login is stored and sent. */
   usesOAuth: boolean;
+}
+
+/** The servers that an agent waits for, and those that it has to do without. */
+export interface McpStanding {
+  connecting: string[];
+  failed: string[];
 }
 
 export interface McpTest {

@@ -15,7 +15,12 @@ export interface Offer {
   decline?: () => void;
 }
 
-export const offers: readonly ((conversation: Conversation) => Offer | null)[] = [lostAnswer, newTools, newRelease];
+export const offers: readonly ((conversation: Conversation) => Offer | null)[] = [
+  lostAnswer,
+  newTools,
+  missingServers,
+  newRelease,
+];
 
 /** The agent has the tools that there were when it woke. */
 function newTools(conversation: Conversation): Offer | null {
@@ -24,6 +29,18 @@ function newTools(conversation: Conversation): Offer | null {
     id: `tools ${equipment.changedAt}`,
     text: t('equipmentChanged'),
     action: t('takeOver'),
+    act: () => conversation.reload(),
+  };
+}
+
+/** An agent tries each server once. */
+function missingServers(conversation: Conversation): Offer | null {
+  const { servers, isRunning, equippedAt } = conversation;
+  if (isRunning || servers.failed.length === 0) return null;
+  return {
+    id: `servers ${equippedAt}`,
+    text: t('serversMissing', servers.failed.join(', ')),
+    action: t('tryAgain'),
     act: () => conversation.reload(),
   };
 }

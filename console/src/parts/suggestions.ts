@@ -21,8 +21,8 @@ export function askedFor(text: string): { sign: '@' | '/'; typed: string; at: nu
   return command ? { sign: '/', typed: command[1] ?? '', at: 0 } : null;
 }
 
-async function files(typed: string, folder: Folder): Promise<Suggestion[]> {
-  const paths = await folder.part(FileNames).find(typed, 8);
+async function files(typed: string, folder: Folder, signal: AbortSignal): Promise<Suggestion[]> {
+  const paths = await folder.part(FileNames).find(typed, 8, signal);
   return paths.map((path) => ({ name: lastPart(path), hint: path, text: `${path} ` }));
 }
 
@@ -46,9 +46,10 @@ export async function suggest(
   typed: string,
   folder: Folder,
   conversation: Conversation | null,
+  signal: AbortSignal,
 ): Promise<Suggestion[]> {
   const nothing = () => [];
-  if (sign === '@') return files(typed, folder).catch(nothing);
+  if (sign === '@') return files(typed, folder, signal).catch(nothing);
   const all = await Promise.all([skills(folder).catch(nothing), conversation && commands(conversation).catch(nothing)]);
   return all
     .flatMap((list) => list ?? [])

@@ -1,7 +1,7 @@
 // One session: its transcript, its agent, and what is asked of both.
 import { api, words } from '../api/client';
 import { stream } from '../api/stream';
-import type { AgentEvent, AgentState, Message, Question, SessionContext } from '../api/types';
+import type { AgentEvent, AgentState, McpStanding, Message, Question, SessionContext } from '../api/types';
 import { Branches, endOf, type Place } from './branches.svelte';
 import { draftOf, Outbox, type Draft, type Queue } from './outbox.svelte';
 import { t } from './preferences.svelte';
@@ -36,6 +36,7 @@ export class Conversation {
 
   /** When its agent got the tools that it has. */
   equippedAt = $state(Date.now());
+  servers = $state.raw<McpStanding>({ connecting: [], failed: [] });
 
   /** Settled when nothing that happens from now on is missed, or when the stream keeps us waiting. */
   readonly joined: Promise<void>;
@@ -269,6 +270,9 @@ export class Conversation {
         this.transcript.dropFailed();
         this.retry = event;
         break;
+      case 'mcp_servers':
+        this.servers = event;
+        break;
       case 'queue_update':
         this.told.queues++;
         this.outbox.queue = event;
@@ -329,6 +333,9 @@ export class Conversation {
     }
     if (message.role === 'user') {
       this.isFromElsewhere = !this.outbox.arrive(textOf(message));
+      // The model may be asked much later: servers connect first, or a summary is written.
+      this.told.runs++;
+      this.setRunning(true);
     }
     this.show(message, false);
   }
@@ -373,6 +380,7 @@ export class Conversation {
   async reload(): Promise<void> {
     await this.command('reload');
     this.equippedAt = Date.now();
+    this.servers = { connecting: [], failed: [] };
     await this.read();
   }
 

@@ -11,15 +11,16 @@ export class FileNames {
   constructor(private readonly folder: Folder) {}
 
   /** The best few. Fails where the folder is gone. */
-  async find(typed: string, most: number): Promise<string[]> {
+  async find(typed: string, most: number, signal: AbortSignal): Promise<string[]> {
     if (this.readAt !== this.folder.news) {
-      const { files, truncated } = await api.fileNames(this.folder.path);
+      const { files, truncated } = await api.fileNames(this.folder.path, signal);
       this.names = files;
       this.isComplete = !truncated;
       this.readAt = this.folder.news;
     }
     // Of very many only the server knows all.
-    const names = this.isComplete || !typed.trim() ? this.names : await api.findFiles(this.folder.path, typed.trim());
+    const names =
+      this.isComplete || !typed.trim() ? this.names : await api.findFiles(this.folder.path, typed.trim(), signal);
     return names
       .map((name) => ({ name, points: typed.trim() ? fit(name, typed) : 1 }))
       .filter(({ points }) => points > 0)

@@ -79,6 +79,13 @@ export class TextFile {
     localStorage.removeItem(this.place);
   }
 
+  takeOver(other: TextFile): void {
+    if (!other.unsaved) return;
+    this.unsaved = other.unsaved;
+    keep(this.place, JSON.stringify(this.unsaved));
+    other.forget();
+  }
+
   /** Goes on from one's own text: the next save replaces what the disk has now. */
   keepOwn(): void {
     if (this.unsaved && this.disk?.sha256) this.unsaved = { ...this.unsaved, base: this.disk.sha256 };
@@ -115,5 +122,11 @@ export class TextFiles {
     let file = this.files.get(path);
     if (!file) this.files.set(path, (file = new TextFile(path, this.folder)));
     return file;
+  }
+
+  /** A file or folder is elsewhere now: what is unsaved goes along. */
+  move(from: string, to: string): void {
+    for (const [path, file] of [...this.files])
+      if (path === from || path.startsWith(`${from}/`)) this.open(to + path.slice(from.length)).takeOver(file);
   }
 }

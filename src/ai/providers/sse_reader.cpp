@@ -8,8 +8,8 @@ namespace {
 
 constexpr size_t event_limit = 64 << 20;
 
-// Why a service has sent JSON in place of a stream.
-std::string describe_json_body(std::string_view text) {
+// Why a service has sent something else than a reply.
+std::string describe_refusal(std::string_view text) {
   const Json body = parse_json(text).value_or(nullptr);
   const Json& error = member_or_null(body, "error");
   for (const Json* place : {&error, &body})
@@ -17,6 +17,14 @@ std::string describe_json_body(std::string_view text) {
       if (const auto reason = string_member(*place, key); reason && !reason->empty())
         return std::string(*reason);
   return fmt::format("the service sent no stream but: {}", first_chars(text, 500));
+}
+
+/// Gateways in front of a service say so in no protocol's own way.
+bool is_foreign_error(const http::SseEvent& event) {
+  if (!event.name.empty() || !event.data.starts_with(R"({"error")")) return false;
+  const Json json = parse_json(event.data).value_or(nullptr);
+  return !member_or_null(json, "error").is_null() && !find_member(json, "type") &&
+         !find_member(json, "choices");
 }
 
 }  // namespace
@@ -27,11 +35,12 @@ Result<std::optional<http::SseEvent>> SseReader::next_event() {
     if (cancel_.cancelled()) return aborted();
     if (auto event = parser_.next_event()) {
       has_events_ = true;
+      if (is_foreign_error(*event)) return fail("{}", describe_refusal(to_utf8(event->data)));
       return event;
     }
     if (parser_.finished()) {
       const std::string_view text = trim(opening_);
-      if (!has_events_ && text.starts_with('{')) return fail("{}", describe_json_body(to_utf8(text)));
+      if (!has_events_ && text.find_first_of("{[<") == 0) return fail("{}", describe_refusal(to_utf8(text)));
       return std::nullopt;
     }
     if (parser_.unfinished_size() > event_limit)

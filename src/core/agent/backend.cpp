@@ -78,7 +78,8 @@ HarnessSettings NativeBackend::collect_settings(const SessionStorage& session, M
                                  .workspace_roots = around_.workspace_roots,
                                  .place = place_,
                                  .options = around_.options,
-                                 .variables = [this] { return session_variables(); }},
+                                 .variables = [this] { return session_variables(); },
+                                 .publish = [this](Json event) { publish(std::move(event)); }},
                      read_tool_selection(session));
   const std::string level = choose_thinking_level(around_.paths, session);
   set_thinking_level_name(level);
@@ -120,7 +121,7 @@ Result<bool> NativeBackend::prompt(const std::string& text, std::vector<ImageCon
     const std::lock_guard lock(turnover_);
     if (closing().cancelled()) return harness_closed_error();
     if (!busy_) {
-      start_run([this, text, images = std::move(images)] { return harness_->prompt(text, images); });
+      TRY(start_run([this, text, images = std::move(images)] { return harness_->prompt(text, images); }));
       return false;
     }
     TRY(enqueue(user_message(text, std::move(images)), queue));
@@ -143,8 +144,9 @@ Result<> NativeBackend::begin_promised_run(const std::string& prompt) {
   if (closing().cancelled()) return harness_closed_error();
   if (!promised_ || promised_->given_up.cancelled()) return fail_cancelled();
   on_run_end_ = std::exchange(promised_, std::nullopt)->on_end;
-  start_run([this, prompt] { return harness_->prompt(prompt); });
-  return {};
+  const auto started = start_run([this, prompt] { return harness_->prompt(prompt); });
+  if (!started) on_run_end_ = nullptr;
+  return started;
 }
 
 void NativeBackend::drop_promised_run() {
@@ -164,7 +166,7 @@ Result<Delivered> NativeBackend::deliver(SharedMessage message, const HarnessHan
       TRY(harness_->append_message(std::move(message)));
       return Delivered{Delivered::How::appended};
     } else if (!busy_) {
-      start_run([this, message] { return harness_->prompt_messages({message}); });
+      TRY(start_run([this, message] { return harness_->prompt_messages({message}); }));
       return Delivered{Delivered::How::started_run};
     } else {
       // Also when that run hasn't begun yet: it was promised to somebody.
@@ -202,10 +204,16 @@ bool NativeBackend::busy() const {
 }
 
 // With turnover_ held.
-void NativeBackend::start_run(Run run) {
+Result<> NativeBackend::start_run(Run run) {
   busy_ = true;
   unwanted_ = false;
-  runs_.start("agent run", [this, run = std::move(run)] { run_to_end(run); });
+  try {
+    runs_.start("agent run", [this, run = std::move(run)] { run_to_end(run); });
+  } catch (const std::system_error& error) {
+    busy_ = false;
+    return fail("The run can't start: {}", error.what());
+  }
+  return {};
 }
 
 void NativeBackend::run_to_end(const Run& run) {

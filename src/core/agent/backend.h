@@ -118,7 +118,7 @@ class NativeBackend {
   Result<std::string> enqueue(SharedMessage message, QueueKind queue);
   Environment session_variables() const;
   void handle_event(const AgentEvent& event);
-  void start_run(Run run);
+  Result<> start_run(Run run);
   void run_to_end(const Run& run);
   bool has_queued_messages() const;
   void report_end(const Result<RunOutcome>& outcome);

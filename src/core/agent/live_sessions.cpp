@@ -130,7 +130,8 @@ Result<> LiveSessions::add(Lock& lock, const SessionPlace& place, const SessionC
   lock.unlock();
   // Asked only now that nobody else can delete the session or give it away.
   const bool is_there = is_file(place.file);
-  const bool for_engine = recorded_session_backend(place.file) == AgentBackendKind::rpc;
+  const SessionRecord record = records_.of(place.file);
+  const bool for_engine = record.backend == AgentBackendKind::rpc;
   add_allowed_root(workspace_roots_, place.cwd);
   Worker worker =
       for_engine ? engines_.make(*this, place, choices)
@@ -139,7 +140,7 @@ Result<> LiveSessions::add(Lock& lock, const SessionPlace& place, const SessionC
                                                                       .workspace_roots = workspace_roots_,
                                                                       .tool_sources = tool_sources_,
                                                                       .events = events(place.id),
-                                                                      .options = choices.options},
+                                                                      .options = record.options},
                                                   choices);
   lock.lock();
   Result<> room;
@@ -310,7 +311,7 @@ std::vector<std::string> LiveSessions::waiting_ids() const {
 AgentBackendKind LiveSessions::backend_kind(const std::string& session) const {
   if (const Worker worker = find(session)) return worker->kind();
   const auto file = find_session_path(paths_.sessions_dir, session);
-  return file ? recorded_session_backend(*file) : AgentBackendKind::rpc;
+  return file ? records_.of(*file).backend : AgentBackendKind::rpc;
 }
 
 void LiveSessions::touch(const std::string& id) {

@@ -49,6 +49,8 @@ class LiveSessions {
   std::vector<std::string> running_ids() const;
   /// Those in which a question waits for the user.
   std::vector<std::string> waiting_ids() const;
+  /// What the session's file says about how it is run.
+  SessionRecord record(const std::string& file) const { return records_.of(file); }
   /// Who works on the session, or would with its next command.
   AgentBackendKind backend_kind(const std::string& session) const;
 
@@ -102,6 +104,7 @@ class LiveSessions {
   AllowedRoots& workspace_roots_;
   const EngineWorkers engines_;
   ToolSources tool_sources_;
+  mutable SessionRecords records_;
   Guarded<std::map<std::string, std::weak_ptr<SessionEvents>>> events_;
   mutable std::mutex mutex_;  // of what follows
   std::condition_variable changed_;

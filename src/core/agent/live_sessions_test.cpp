@@ -198,7 +198,7 @@ TEST_F(LiveSessionsTest, RememberWhichToolsWereChosen) {
   for (auto [members, remembered] : cases) {
     members["type"] = "set_tools";
     command(members);
-    EXPECT_EQ(read_tool_selection(sessions.find("s")->place().file), remembered) << write_json(members);
+    EXPECT_EQ(sessions.record(sessions.find("s")->place().file).tools, remembered) << write_json(members);
   }
 }
 

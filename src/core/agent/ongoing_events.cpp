@@ -14,7 +14,12 @@ void OngoingEvents::take(const SharedSessionEvent& event) {
       return known->tool_call_id() == event->tool_call_id() && (ends || known->type() == type);
     });
     if (!ends) tools_.push_back(event);
-  } else if (type == "agent_end" || type == "session_shutdown") {
+  } else if (type == "mcp_servers") {
+    servers_ = event;
+  } else if (type == "agent_end") {
+    reply_ = nullptr;
+    tools_.clear();
+  } else if (type == "session_shutdown") {
     *this = {};
   }
 }
@@ -26,6 +31,7 @@ std::vector<Json> OngoingEvents::list() const {
   if (message && string_member(*message, "role") == "assistant")
     events.push_back(JsonObject{{"type", "message_start"}, {"message", *message}});
   for (const SharedSessionEvent& event : tools_) events.push_back(event->to_json());
+  if (servers_) events.push_back(servers_->to_json());
   return events;
 }
 

@@ -13,12 +13,13 @@ class OngoingEvents {
   void take(const SharedSessionEvent& event);
 
   /// What has begun and not ended, as events that tell it anew: the start of the reply with all that it
-  /// says so far, and running tools with what they show.
+  /// says so far, and running tools with what they show. Also which servers it waits for or lacks.
   std::vector<Json> list() const;
 
  private:
   SharedSessionEvent reply_;  // the newest of it
   std::vector<SharedSessionEvent> tools_;
+  SharedSessionEvent servers_;  // holds for all runs of an agent
 };
 
 }  // namespace corvid

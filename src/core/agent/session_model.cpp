@@ -2,11 +2,21 @@
 
 #include "ai/providers/faux.h"
 #include "ai/providers/http_provider.h"
+#include "base/guarded.h"
 #include "base/time.h"
 #include "core/models/registry.h"
+#include "core/models/stored_lists.h"
+#include "os/file.h"
 
 namespace corvid {
 namespace {
+
+// Which version of a file was read.
+using Stamp = std::pair<uint64_t, int64_t>;
+Stamp stamp_of(const std::string& path) {
+  const auto info = file_info(path);
+  return info ? Stamp(info->size, info->modified_ms) : Stamp();
+}
 
 class SessionProvider final : public ModelProvider {
  public:
@@ -18,18 +28,40 @@ class SessionProvider final : public ModelProvider {
   AssistantEventStream stream(const Model& model, const ProviderContext& context,
                               const StreamOptions& options) override {
     if (model.api == model_api::faux) return scripted_.stream(model, context, options);
-    const auto client = new_http_provider(model.api, {.name = name_});
-    if (!client) return refuse(model, options);
+    // People change addresses as well as keys, and a new key must not go to the old server.
+    const auto today = find_today(model.id);
+    if (!today) return refuse(model, options, "isn't configured any more. Choose another model.");
+    const auto client = new_http_provider(today->api, {.name = name_});
+    if (!client)
+      return refuse(model, options, fmt::format("speaks \"{}\", which isn't supported", today->api));
     StreamOptions with_key = options;
     if (auto key = model_api_key(paths_, name_, model.id, options.cancel))
       use_api_key(with_key, *std::move(key));
-    return client->stream(model, context, with_key);
+    return client->stream(*today, context, with_key);
   }
 
  private:
-  static AssistantEventStream refuse(const Model& model, const StreamOptions& options) {
-    const std::string reason =
-        fmt::format("{}/{} speaks \"{}\", which isn't supported", model.provider, model.id, model.api);
+  struct Found {
+    Stamp models_json, models_store;
+    std::optional<Model> model;
+  };
+
+  /// As it is configured now. The files are read again only when they have changed.
+  std::optional<Model> find_today(const std::string& id) {
+    Found found{stamp_of(models_json_path(paths_)), stamp_of(models_store_json_path(paths_)), {}};
+    found.model = found_.with([&](const Found& before) {
+      const bool holds = before.models_json == found.models_json && before.models_store == found.models_store;
+      return holds && before.model && before.model->id == id ? before.model : std::nullopt;
+    });
+    if (found.model) return found.model;
+    found.model = find_model(paths_, name_, id);
+    found_.with([&](Found& before) { before = found; });
+    return found.model;
+  }
+
+  static AssistantEventStream refuse(const Model& model, const StreamOptions& options,
+                                     std::string_view fault) {
+    const std::string reason = fmt::format("{}/{} {}", model.provider, model.id, fault);
     return start_assistant_event_stream(
         "refused request", options.cancel, [model, reason](AssistantEventSender& sender) {
           sender.push_event(terminal_event(new_failed_assistant_message(
@@ -40,6 +72,7 @@ class SessionProvider final : public ModelProvider {
   const AgentPaths paths_;
   const std::string name_;
   const std::vector<Model> no_models_;
+  Guarded<Found> found_;
   ScriptedProvider scripted_;  // says that it has nothing to say
 };
 

@@ -16,8 +16,8 @@ std::optional<Model> find_model(const AgentPaths& paths, std::string_view provid
 /// The model for sessions that have none yet.
 std::optional<Model> find_default_model(const AgentPaths& paths);
 
-/// Reaches the provider's models by the protocol that each names. The key is looked up at every request:
-/// one that the user changes counts at once.
+/// Reaches the provider's models by the protocol that each names. Models and keys are looked up at every
+/// request: what the user changes counts at once.
 std::shared_ptr<ModelProvider> new_session_provider(const AgentPaths& paths, std::string name);
 
 }  // namespace corvid

@@ -7,7 +7,9 @@
 namespace corvid {
 namespace {
 
+constexpr std::string_view own_entries = "corvid:";  // all of these begin with it
 constexpr std::string_view backend_entry = "corvid:agent-backend";
+constexpr std::string_view options_entry = "corvid:agent-options";
 
 struct ToolChoice {
   std::optional<std::vector<std::string>> names;  // nothing: the usual ones again
@@ -35,7 +37,33 @@ Json choice_json(const std::optional<std::vector<std::string>>& names) {
   return data;
 }
 
+// The newest entry of each kind that can be understood counts.
+void take_in(const Json& entry, SessionRecord& record) {
+  const Json* data = find_member(entry, "data");
+  const auto kind = string_member(entry, "customType");
+  if (!data || string_member(entry, "type") != "custom") return;
+  if (kind == backend_entry)
+    record.backend =
+        enum_value<AgentBackendKind>(string_member(*data, "backend").value_or("")).value_or(record.backend);
+  if (kind == tool_selection_type)
+    if (auto choice = read_choice(*data)) record.tools = std::move(choice->names);
+  if (kind == options_entry)
+    if (auto options = from_json<AgentSessionOptions>(member_or_null(*data, "options")))
+      record.options = *std::move(options);
+}
+
 }  // namespace
+
+constexpr Field agent_session_options_fields[]{
+    field<&AgentSessionOptions::prompt, &SystemPromptOptions::replacement>("systemPrompt"),
+    field<&AgentSessionOptions::prompt, &SystemPromptOptions::extra_sections>("instructions",
+                                                                              Presence::skip_if_empty),
+    field<&AgentSessionOptions::prompt, &SystemPromptOptions::with_skills>("loadSkills", Presence::defaulted),
+    field<&AgentSessionOptions::prompt, &SystemPromptOptions::selected_skills>("skills"),
+    field<&AgentSessionOptions::tools>("tools"),
+    field<&AgentSessionOptions::mcp>("mcp", Presence::defaulted),
+};
+constexpr FieldList AgentSessionOptions::fields = agent_session_options_fields;
 
 std::string_view backend_display_name(AgentBackendKind kind) {
   return kind == AgentBackendKind::rpc ? "标准 NIMBO (Node.js)" : "极速 NIMBO (QuickNimbo)";
@@ -48,19 +76,10 @@ Result<> record_session_backend(const std::string& file, AgentBackendKind kind) 
        {"data", {{"backend", enum_text(kind)}, {"label", backend_display_name(kind)}}}});
 }
 
-AgentBackendKind recorded_session_backend(const std::string& file) {
-  auto kind = AgentBackendKind::rpc;
-  auto reader = SessionReader::open(file);
-  if (!reader) return kind;
-  while (true) {
-    const auto entry = reader->next(backend_entry);
-    if (!entry || !*entry) return kind;
-    if (string_member(**entry, "type") != "custom" || string_member(**entry, "customType") != backend_entry)
-      continue;
-    const Json* data = find_member(**entry, "data");
-    const auto word = data ? string_member(*data, "backend") : std::nullopt;
-    if (word) kind = enum_value<AgentBackendKind>(*word).value_or(kind);
-  }
+Result<> record_agent_options(const std::string& file, const AgentSessionOptions& options) {
+  return append_session_entry(
+      file, "custom",
+      {{"customType", options_entry}, {"data", {{"version", 1}, {"options", to_json(options)}}}});
 }
 
 std::optional<std::vector<std::string>> read_tool_selection(const SessionStorage& session) {
@@ -76,19 +95,6 @@ std::optional<std::vector<std::string>> read_tool_selection(const SessionStorage
   return std::nullopt;
 }
 
-std::optional<std::vector<std::string>> read_tool_selection(const std::string& file) {
-  ToolChoice newest;
-  auto reader = SessionReader::open(file);
-  while (reader) {
-    const auto entry = reader->next(tool_selection_type);
-    if (!entry || !*entry) break;
-    const Json* data = find_member(**entry, "data");
-    if (string_member(**entry, "customType") != tool_selection_type || !data) continue;
-    if (auto choice = read_choice(*data)) newest = *std::move(choice);
-  }
-  return newest.names;
-}
-
 Result<> record_tool_selection(SessionStorage& session,
                                const std::optional<std::vector<std::string>>& names) {
   TRY(session.append_entry(
@@ -101,6 +107,35 @@ Result<> record_tool_selection(const std::string& file,
                                const std::optional<std::vector<std::string>>& names) {
   return append_session_entry(file, "custom",
                               {{"customType", tool_selection_type}, {"data", choice_json(names)}});
+}
+
+SessionRecord SessionRecords::of(const std::string& file) {
+  constexpr size_t most = 1'000;
+  Known known = read(file, known_.with([&](const auto& all) {
+    const auto found = all.find(file);
+    return found == all.end() ? Known() : found->second;
+  }));
+  known_.with([&](auto& all) {
+    if (all.size() >= most) all.clear();
+    all[file] = known;
+  });
+  return std::move(known.record);
+}
+
+SessionRecords::Known SessionRecords::read(const std::string& file, const Known& before) {
+  Known known = before;
+  auto reader = SessionReader::resume(file, before.read_to);
+  if (!reader) {
+    known = {};
+    if (auto whole = SessionReader::open(file)) reader.emplace(*std::move(whole));
+  }
+  while (reader) {
+    const auto entry = reader->next(own_entries);
+    if (!entry || !*entry) break;
+    take_in(**entry, known.record);
+  }
+  if (reader) known.read_to = reader->bookmark();
+  return known;
 }
 
 }  // namespace corvid

@@ -2,12 +2,16 @@
 #pragma once
 
 #include <array>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "base/guarded.h"
 #include "base/record.h"
+#include "core/agent/tool_source.h"
+#include "harness/session/reader.h"
 #include "harness/session/storage.h"
 
 namespace corvid {
@@ -27,15 +31,36 @@ inline constexpr std::array EnumNames<AgentBackendKind>{
 std::string_view backend_display_name(AgentBackendKind kind);
 
 Result<> record_session_backend(const std::string& file, AgentBackendKind kind);
-/// The engine's where the file says nothing or can't be read.
-AgentBackendKind recorded_session_backend(const std::string& file);
+Result<> record_agent_options(const std::string& file, const AgentSessionOptions& options);
 
 /// The tools that were chosen for the session; nothing when it has the usual ones.
 std::optional<std::vector<std::string>> read_tool_selection(const SessionStorage& session);
 /// Without names the usual tools are back.
 Result<> record_tool_selection(SessionStorage& session, const std::optional<std::vector<std::string>>& names);
-/// The same for a session at which another program works. A file that can't be read has no choice.
-std::optional<std::vector<std::string>> read_tool_selection(const std::string& file);
+/// The same for a session at which another program works.
 Result<> record_tool_selection(const std::string& file, const std::optional<std::vector<std::string>>& names);
+
+/// What a file says. One that can't be read says nothing.
+struct SessionRecord {
+  AgentBackendKind backend = AgentBackendKind::rpc;
+  std::optional<std::vector<std::string>> tools = {};  // chosen ones
+  AgentSessionOptions options = {};
+};
+
+/// Reads it, and of a file that has grown only what is new: many ask again and again, and a conversation may
+/// be long. Any thread may call.
+class SessionRecords {
+ public:
+  SessionRecord of(const std::string& file);
+
+ private:
+  struct Known {
+    SessionRecord record;
+    SessionBookmark read_to;
+  };
+  static Known read(const std::string& file, const Known& before);
+
+  Guarded<std::map<std::string, Known>> known_;
+};
 
 }  // namespace corvid

@@ -9,6 +9,7 @@ namespace {
 
 Result<StartedSession> begin(LiveSessions& sessions, const std::string& file, const NewSession& session) {
   TRY(record_session_backend(file, session.backend));
+  if (session.options) TRY(record_agent_options(file, *session.options));
   for (const auto& [type, members] : session.entries) TRY(append_session_entry(file, type, members));
   StartedSession started;
   started.worker = TRY(sessions.open(file, session.choices));
@@ -24,13 +25,16 @@ Result<StartedSession> start_session(LiveSessions& sessions, const NewSession& s
   const NewSessionFile file{.cwd = session.cwd, .parent_session = session.parent_session, .id = session.id};
   const std::string path = TRY(create_session_file(sessions.paths().sessions_dir, file));
   auto started = begin(sessions, path, session);
-  if (!started)
-    sessions.remove(file.id, [&] {
-      // A prompt may have been heard although its answer never came.
-      const auto summary = summarize_session(path);
-      if (!summary || summary->message_count == 0) (void)remove_file(path);
-    });
+  if (!started) discard_session(sessions, file.id, path);
   return started;
+}
+
+void discard_session(LiveSessions& sessions, const std::string& id, const std::string& file) {
+  sessions.remove(id, [&] {
+    // A prompt may have been heard although its answer never came.
+    const auto summary = summarize_session(file);
+    if (!summary || summary->message_count == 0) (void)remove_file(file);
+  });
 }
 
 }  // namespace corvid

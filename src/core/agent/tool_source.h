@@ -11,6 +11,7 @@
 
 #include "agent/tool.h"
 #include "base/cancel.h"
+#include "base/record.h"
 #include "core/agent/system_prompt.h"
 #include "core/settings/paths.h"
 #include "os/allowed_roots.h"
@@ -25,13 +26,15 @@ struct SessionPlace {
   std::string cwd;
 };
 
-/// In what a session's agent differs from the usual. Holds for every agent that the session has.
+/// In what a session's agent differs from the usual. Holds for every agent that the session has: its file
+/// tells of it.
 struct AgentSessionOptions {
   SystemPromptOptions prompt = {};
   /// The tools to begin with, in place of those that the settings and the sources name. Those that join
   /// later are added all the same: nobody could have named them.
   std::optional<std::vector<std::string>> tools = {};
   bool mcp = true;  // it gets the tools of the user's MCP servers
+  static const FieldList fields;
 };
 
 /// The session that tools are made for.
@@ -42,6 +45,8 @@ struct ToolSession {
   AgentSessionOptions options;
   /// What shell commands find in their environment of the session as it is just then.
   std::function<Environment()> variables = {};
+  /// Tells those who watch the session; empty when nobody can.
+  std::function<void(Json event)> publish = {};
 };
 
 /// Tools that join an agent when it is awake already, because they take a while: a server has to start. Ends

@@ -17,7 +17,6 @@ struct SessionChoices {
   std::optional<std::string> model_id = {};
   std::optional<std::string> thinking_level = {};
   std::optional<std::vector<std::string>> tool_names = {};
-  AgentSessionOptions options = {};  // for our own agent only
 };
 
 enum class SystemPrompt : uint8_t { left_out, shown };

@@ -1,9 +1,8 @@
 #include "core/files/document.h"
 
-#include <archive.h>
-#include <archive_entry.h>
 #include <gmock/gmock.h>
 
+#include "core/files/document_fixture.h"
 #include "os/file.h"
 #include "os/temporary_folder.h"
 
@@ -16,17 +15,7 @@ using testing::HasSubstr;
 std::string preview(const std::string& xml, const char* entry_name = "word/document.xml") {
   const TemporaryFolder folder;
   const std::string path = folder / "a\"b.docx";
-  archive* zip = archive_write_new();
-  archive_write_set_format_zip(zip);
-  archive_write_open_filename(zip, path.c_str());
-  archive_entry* entry = archive_entry_new();
-  archive_entry_set_pathname(entry, entry_name);
-  archive_entry_set_size(entry, static_cast<int64_t>(xml.size()));
-  archive_entry_set_filetype(entry, AE_IFREG);
-  archive_write_header(zip, entry);
-  archive_write_data(zip, xml.data(), xml.size());
-  archive_entry_free(entry);
-  archive_write_free(zip);
+  write_docx(path, xml, entry_name);
   const auto page = render_docx_preview(path);
   if (!page) return page.error().message;
   constexpr std::string_view start = "<h1>a&quot;b.docx</h1>", end = "</body></html>";

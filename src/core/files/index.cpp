@@ -12,7 +12,7 @@
 namespace corvid {
 namespace {
 
-constexpr size_t most_files = 50'000;
+constexpr size_t most_files = 500'000;
 constexpr size_t most_listed = 5'000;
 constexpr size_t most_matches = 50;
 constexpr int deepest_level = 8;

@@ -47,6 +47,20 @@ Result<DirectoryListing> list_directory(const std::string& folder, bool include_
   return listing;
 }
 
+std::string path_meant_by(const std::string& shown) {
+  constexpr std::string_view no_text = "\uFFFD";
+  if (!shown.starts_with('/') || !shown.contains(no_text)) return shown;
+  std::string path;
+  for (const std::string_view name : split(std::string_view(shown).substr(1), '/')) {
+    std::vector<FolderEntry> entries;
+    if (name.contains(no_text)) entries = list_folder(path + '/').value_or(entries);
+    std::erase_if(entries, [&](const FolderEntry& entry) { return to_utf8(entry.name) != name; });
+    path += '/';
+    path += entries.size() == 1 ? entries[0].name : name;
+  }
+  return path;
+}
+
 Result<FileMeta> read_file_meta(const std::string& path) {
   const FileInfo info = TRY(file_info(path));
   const std::string extension = file_extension(path);

@@ -27,6 +27,10 @@ struct DirectoryListing {
 /// are `.git` and, without `include_noise`, the folders of tools and builds.
 Result<DirectoryListing> list_directory(const std::string& folder, bool include_noise);
 
+/// Pages can't say a name that isn't UTF-8, and send it as it is shown. Answers the path that is meant:
+/// another one when exactly one entry shows so.
+std::string path_meant_by(const std::string& shown);
+
 struct FileMeta {
   uint64_t size = 0;
   std::string mtime;

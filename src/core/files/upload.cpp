@@ -69,6 +69,15 @@ UploadConflicts check_upload_conflicts(const std::string& folder, const std::vec
   return found;
 }
 
+std::vector<std::string> missing_folders(const std::string& folder, const std::vector<std::string>& paths) {
+  std::set<std::string> missing;
+  for (const std::string& path : paths)
+    for (const std::string& on_the_way : folders_of(path))
+      if (std::string place = join_path(folder, on_the_way); !link_info(place))
+        missing.insert(std::move(place));
+  return {missing.rbegin(), missing.rend()};
+}
+
 Result<std::string> write_upload_file(const std::string& folder, const std::string& path,
                                       std::string_view content, Existing existing,
                                       const CancelToken& cancel) {

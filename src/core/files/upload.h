@@ -22,10 +22,13 @@ struct UploadConflicts {
 };
 UploadConflicts check_upload_conflicts(const std::string& folder, const std::vector<std::string>& paths);
 
+/// The folders on the way to these files that aren't there yet, the deepest first.
+std::vector<std::string> missing_folders(const std::string& folder, const std::vector<std::string>& paths);
+
 enum class Existing : uint8_t { kept, replaced };
 /// Writes a file, and makes the folders on the way. One that is there is an error, or replaced in one step
-/// and keeps its permissions and owner. A failure leaves nothing but folders. Answers its full path. Whoever
-/// else changes that file through us has their turn before or after.
+/// and keeps its permissions and owner. A failure leaves nothing but folders on the way. Answers its full
+/// path. Whoever else changes that file through us has their turn before or after.
 Result<std::string> write_upload_file(const std::string& folder, const std::string& path,
                                       std::string_view content, Existing existing, const CancelToken& cancel);
 

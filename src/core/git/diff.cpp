@@ -159,12 +159,19 @@ GitFileDiff git_file_diff(const GitDiffOptions& options, const CancelToken& canc
   const auto place = find_place(options, cancel);
   if (!place) return {.kind = "unsupported"};
   const auto info = link_info(place->file);
-  if (info && info->kind == FileKind::folder) return {.kind = "directory"};
-  if (place->path.empty()) return {.kind = "unsupported"};
+  const bool is_folder = info && info->kind == FileKind::folder;
+  if (place->path.empty()) return {.kind = is_folder ? "directory" : "unsupported"};
   const auto change = find_change(*place, cancel);
+  // Git knows another repository as a file, and may miss one where a folder is now.
+  if (is_folder && (!change || change->path != place->path || change->is_directory))
+    return {.kind = "directory"};
   if (!change) return {.kind = info ? "no_changes" : "unsupported"};
   const std::string status(classify_git_status(change->index, change->worktree).status);
-  if (status != "untracked") return diff_known_file(*place, *change, status, options, cancel);
+  if (status != "untracked") {
+    GitFileDiff diff = diff_known_file(*place, *change, status, options, cancel);
+    if (is_folder && diff.kind == "no_changes") diff.kind = "directory";  // they are inside that repository
+    return diff;
+  }
   if (options.scope == "staged") return {.kind = "no_changes", .status = status};
   return diff_new_file(*place, status);
 }

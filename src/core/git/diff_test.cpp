@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "core/git/blob.h"
 #include "core/git/git_fixture.h"
+#include "core/git/status.h"
 
 namespace corvid {
 namespace {
@@ -64,6 +65,24 @@ TEST_F(GitDiffTest, ShowsChangesOrSaysWhyNot) {
             "+one\n+two\n\\ No newline at end of file");
   EXPECT_TRUE(diff("new link").patch.value_or("").contains("mode 120000")) << "its target is outside";
   EXPECT_TRUE(diff("new link").patch.value_or("").contains("\n+/etc/passwd\n"));
+}
+
+TEST_F(GitDiffTest, ShowsWhatGitKnowsWhereAFolderIs) {
+  write("file", "one\n");
+  ASSERT_TRUE(run_git(root, {"init", "-q", "-b", "main", "library"}, CancelToken::none()));
+  git({"-C", "library", "commit", "-q", "--allow-empty", "-m", "first"});
+  write(".gitmodules", "");
+  commit();
+  git({"-C", "library", "commit", "-q", "--allow-empty", "-m", "second"});
+  ASSERT_TRUE(remove_file(root + "/file"));
+  write("file/inner", "");
+  EXPECT_EQ(show("file"), "deleted: text +0 -1");
+  EXPECT_EQ(show("library"), "modified: text +1 -1");
+  git({"-C", "library", "reset", "-q", "--hard", "HEAD~1"});
+  write("library/new", "");
+  EXPECT_EQ(show("library"), "modified: directory");
+  const GitStatus status = git_status(root, LineTotals::left_out, CancelToken::none());
+  EXPECT_EQ(status.files.size(), 3) << "what is new in the library, too";
 }
 
 TEST_F(GitDiffTest, ShowsWhatIsThereBeforeTheFirstCommitAndInAConflict) {

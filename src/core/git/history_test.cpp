@@ -29,7 +29,8 @@ struct GitHistoryTest : GitTest {
 TEST_F(GitHistoryTest, TellsWhatCommitsHaveChanged) {
   EXPECT_TRUE(git_commit_history(root, 50, 0, CancelToken::none()).empty());
   // Settings of a person's own, which change what git prints.
-  for (const char* setting : {"log.showSignature=true", "diff.noprefix=true", "log.showRoot=false"})
+  for (const char* setting : {"log.showSignature=true", "diff.noprefix=true", "log.showRoot=false",
+                              "diff.renames=false", "i18n.logOutputEncoding=latin1"})
     git({"config", std::string(split(setting, '=')[0]), std::string(split(setting, '=')[1])});
   write("old\nname", "one\ntwo\nthree\n");
   write("picture", std::string("\0\1", 2));
@@ -41,7 +42,7 @@ TEST_F(GitHistoryTest, TellsWhatCommitsHaveChanged) {
   git({"checkout", "-q", "main"});
   write("other", "x\n");
   commit("third");
-  git({"merge", "-q", "-m", "joined", "side"});
+  git({"merge", "-q", "-m", "joinéd", "side"});
   git({"tag", "v1"});
 
   EXPECT_THAT(files_of("side~1"), ElementsAre("added old\nname +3 -0", "added picture binary"));
@@ -53,7 +54,7 @@ TEST_F(GitHistoryTest, TellsWhatCommitsHaveChanged) {
 
   const auto commits = git_commit_history(root, 2, 0, CancelToken::none());
   ASSERT_EQ(commits.size(), 2);
-  EXPECT_EQ(commits[0].subject, "joined");
+  EXPECT_EQ(commits[0].subject, "joinéd");
   EXPECT_EQ(commits[0].parents.size(), 2);
   EXPECT_THAT(commits[0].refs, ElementsAre("HEAD -> main", "tag: v1"));
   EXPECT_EQ(commits[0].author_email, "ann@example.com");

@@ -54,20 +54,31 @@ std::string main_checkout(const std::string& git_folder, const CancelToken& canc
 }  // namespace
 
 std::optional<std::string> find_git_toplevel(const std::string& folder, const CancelToken& cancel) {
-  auto top = ask_git(folder, {"rev-parse", "--show-toplevel"}, cancel);
+  const std::string answer =
+      ask_git(folder, {"rev-parse", "--show-toplevel", "--absolute-git-dir"}, cancel).value_or("");
   const std::string place = absolute_normalized_path(folder);
-  const bool holds_it =
-      top && (same_path(place, *top) || path_is_within(place, absolute_normalized_path(*top)));
-  return holds_it && exists(join_path(*top, ".git")) ? top : std::nullopt;
+  // Of two paths, each may have lines in it.
+  for (size_t end = answer.find("\n/"); end != answer.npos; end = answer.find("\n/", end + 1)) {
+    std::string top = answer.substr(0, end);
+    const std::string own = answer.substr(end + 1);
+    const bool uses_it = same_path(join_path(top, ".git"), own) || same_path(linked_git_folder(top), own);
+    if (uses_it && (same_path(place, top) || path_is_within(place, absolute_normalized_path(top))))
+      return top;
+  }
+  return std::nullopt;
 }
 
-bool is_checkout_of(const std::string& checkout, const std::string& common_git_folder) {
+bool is_checkout_of(const std::string& checkout, const std::string& common_git_folder,
+                    const CancelToken& cancel) {
   const std::string link = join_path(checkout, ".git");
   // Through a symbolic link, any repository would seem to name this folder back.
   if (const auto info = link_info(link); !info || info->kind == FileKind::link) return false;
   if (same_path(link, common_git_folder)) return true;
   const std::string own = linked_git_folder(checkout);
-  return !own.empty() && same_path(parent_path(own), join_path(common_git_folder, "worktrees")) &&
+  if (own.empty()) return false;
+  // A submodule's.
+  if (same_path(own, common_git_folder)) return same_path(main_checkout(own, cancel), checkout);
+  return same_path(parent_path(own), join_path(common_git_folder, "worktrees")) &&
          same_path(read_path(join_path(own, "gitdir"), "", own), link);
 }
 
@@ -84,24 +95,20 @@ RepositoryLocation locate_repository(const std::string& folder, const CancelToke
   location.is_top_level = same_path(place, std::string(lines[0]));
   if (!location.is_top_level || lines.size() != 3) return location;
   const std::string common(lines[1]), own(lines[2]);
-  if (same_path(common, own) || !is_checkout_of(place, common)) return location;
+  if (same_path(common, own) || !is_checkout_of(place, common, cancel)) return location;
   location.linked_worktree = true;
   location.root = to_utf8(main_checkout(absolute_normalized_path(common), cancel));
   return location;
 }
 
-std::optional<RepositoryLocation> known_repository_location(const std::string& folder) {
+RepositoryLocation cached_repository_location(const std::string& folder, const CancelToken& cancel) {
   const std::string place = absolute_normalized_path(folder);
-  return location_cache().with([&](const LocationCache& cache) {
+  const auto known = location_cache().with([&](const LocationCache& cache) {
     const auto found = cache.find(place);
     const bool fresh = found != cache.end() && Clock::now() - found->second.time < cache_lifetime;
     return fresh ? std::optional(found->second.location) : std::nullopt;
   });
-}
-
-RepositoryLocation cached_repository_location(const std::string& folder, const CancelToken& cancel) {
-  if (const auto known = known_repository_location(folder)) return *known;
-  const std::string place = absolute_normalized_path(folder);
+  if (known) return *known;
   const CachedLocation located{Clock::now(), locate_repository(place, cancel)};
   // A question that was broken off says nothing about the folder.
   if (!cancel.cancelled())

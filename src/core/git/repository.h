@@ -24,11 +24,10 @@ struct RepositoryLocation {
 RepositoryLocation locate_repository(const std::string& folder, const CancelToken& cancel);
 /// The same, up to a minute old.
 RepositoryLocation cached_repository_location(const std::string& folder, const CancelToken& cancel);
-/// What that answers without asking git.
-std::optional<RepositoryLocation> known_repository_location(const std::string& folder);
 /// Whether a checkout and a repository's common git folder name each other. Only one of them may come from
 /// somebody else's hands, and name any folder.
-bool is_checkout_of(const std::string& checkout, const std::string& common_git_folder);
+bool is_checkout_of(const std::string& checkout, const std::string& common_git_folder,
+                    const CancelToken& cancel);
 
 /// For whoever adds or removes a worktree.
 void clear_repository_cache();

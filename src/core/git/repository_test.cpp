@@ -36,11 +36,11 @@ TEST(GitTest, SeesAWorktreeAsPartOfItsRepository) {
 
   // A folder from elsewhere may have a link to any repository in it, or to any worktree's file.
   ASSERT_TRUE(create_folders(folder / "forged"));
-  EXPECT_TRUE(is_checkout_of(folder / "side", folder / "repo/.git"));
+  EXPECT_TRUE(is_checkout_of(folder / "side", folder / "repo/.git", CancelToken::none()));
   for (const char* place : {"repo/.git", "side/.git"}) {
     const std::string link = folder / "forged/.git";
     ASSERT_EQ(::symlink((folder / place).c_str(), link.c_str()), 0);
-    EXPECT_FALSE(is_checkout_of(folder / "forged", folder / "repo/.git")) << place;
+    EXPECT_FALSE(is_checkout_of(folder / "forged", folder / "repo/.git", CancelToken::none())) << place;
     ASSERT_TRUE(remove_file(link));
   }
 }

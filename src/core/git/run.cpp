@@ -1,6 +1,9 @@
 #include "core/git/run.h"
 
+#include "base/task.h"
 #include "base/text.h"
+#include "os/folder_tree.h"
+#include "os/path.h"
 #include "os/process.h"
 
 namespace corvid {
@@ -31,6 +34,10 @@ constexpr const char* usual_settings[] = {
     "log.showRoot=true",
     "diff.noprefix=false",
     "diff.mnemonicPrefix=false",
+    "diff.renames=true",
+    "diff.submodule=short",
+    "diff.suppressBlankEmpty=false",
+    "i18n.logOutputEncoding=UTF-8",
     // Any program can be named here.
     "core.fsmonitor=false",
 };
@@ -55,13 +62,50 @@ Result<ProcessOutput> run(const std::string& folder, std::vector<std::string> se
   return fail("{}", reason.empty() ? "git command failed" : reason);
 }
 
+// A pipe that has the name of one of git's files, in the folder's repository.
+std::optional<std::string> find_pipe_for_git(const std::string& folder, const CancelToken& cancel) {
+  const auto above = folders_upwards(folder);
+  const auto top =
+      std::ranges::find_if(above, [](const std::string& place) { return exists(join_path(place, ".git")); });
+  const auto tree = FolderTree::open(top == above.end() ? folder : *top);
+  std::vector<std::string> pending;
+  if (tree) pending.push_back("");
+  while (!pending.empty() && !cancel.cancelled()) {
+    const std::string place = std::move(pending.back());
+    pending.pop_back();
+    for (const FolderEntry& entry : tree->list(place).value_or(std::vector<FolderEntry>())) {
+      std::string inner = place.empty() ? entry.name : place + '/' + entry.name;
+      // The watcher that git may have started leaves a socket, on which nobody waits.
+      if (entry.kind == FileKind::other && (entry.name.starts_with(".git") || inner.starts_with(".git/")) &&
+          !entry.name.ends_with(".ipc"))
+        return inner;
+      if (entry.kind == FileKind::folder) pending.push_back(std::move(inner));
+    }
+  }
+  return std::nullopt;
+}
+
 Result<ProcessOutput> look(const std::string& folder, const std::vector<std::string>& arguments, size_t limit,
                            const CancelToken& cancel) {
   Environment environment = git_environment();
   // What a repository lacks would be fetched with any program that it names for that.
   environment["GIT_NO_LAZY_FETCH"] = "1";
-  return run(folder, {std::begin(settings_for_looking), std::end(settings_for_looking)},
-             std::move(environment), arguments, {.timeout = 12s, .output = limit}, cancel);
+
+  // Git would wait for whoever writes into such a pipe. We look for one only when git takes long.
+  std::optional<std::string> pipe;
+  const CancelToken over = cancel.child();
+  TaskGroup watch(over);
+  watch.start("git", [&] {
+    if (!watch.token().sleep_for(500ms)) return;
+    pipe = find_pipe_for_git(folder, watch.token());
+    if (pipe) over.cancel();
+  });
+  auto result = run(folder, {std::begin(settings_for_looking), std::end(settings_for_looking)},
+                    std::move(environment), arguments, {.timeout = 12s, .output = limit}, over);
+  watch.cancel();
+  watch.wait();
+  if (pipe) return fail("{} is a pipe, which git can't read", to_utf8(*pipe));
+  return result;
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "core/git/run.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include "os/file.h"
 #include "os/temporary_folder.h"
@@ -20,6 +21,17 @@ TEST(GitTest, EndsWhatPrintsTooMuch) {
   EXPECT_EQ(untracked(100), (std::vector<std::string>{"one", "three words", "two"}));
   EXPECT_EQ(untracked(15), std::vector<std::string>{"one"});
   EXPECT_EQ(untracked(2), std::vector<std::string>{});
+}
+
+TEST(GitTest, WaitsForNoPipe) {
+  const TemporaryFolder folder;
+  ASSERT_TRUE(run_git(folder.path(), {"init", "-q"}, CancelToken::none()));
+  create_folders(folder / "one/two").value();
+  ASSERT_EQ(mkfifo((folder / "one/.gitignore").c_str(), 0600), 0);
+  const auto start = std::chrono::steady_clock::now();
+  const auto status = run_git(folder / "one/two", {"status"}, CancelToken::none());
+  EXPECT_EQ(status.error().message, "one/.gitignore is a pipe, which git can't read");
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "core/git/repository.h"
 #include "core/git/run.h"
+#include "os/file.h"
 #include "os/path.h"
 
 namespace corvid {
@@ -110,9 +111,12 @@ void log_unlisted(const std::string& root, const Error& error) {
 }
 
 Entries list_changes(const std::string& root, GitStatus& status, const CancelToken& cancel) {
-  const auto output = run_git_capped(
-      root, {"status", "--porcelain=v2", "--find-renames", "--branch", "--untracked-files=no", "-z"},
-      output_limit, cancel);
+  // Git looks for new files in submodules only when it does so here, too.
+  const char* new_files = exists(join_path(root, ".gitmodules")) ? "normal" : "no";
+  const auto output = run_git_capped(root,
+                                     {"status", "--porcelain=v2", "--find-renames", "--branch",
+                                      fmt::format("--untracked-files={}", new_files), "-z"},
+                                     output_limit, cancel);
   if (!output) {
     log_unlisted(root, output.error());
     status.files_truncated = true;
@@ -123,7 +127,7 @@ Entries list_changes(const std::string& root, GitStatus& status, const CancelTok
   for (std::span<const std::string> rest = records; !rest.empty();) {
     if (read_header(rest.front(), status)) {
       rest = rest.subspan(1);
-    } else if (auto entry = parse_porcelain_entry(rest)) {
+    } else if (auto entry = parse_porcelain_entry(rest); entry && entry->index != "?") {
       count(*entry, status);
       entries.push_back(*std::move(entry));
     }

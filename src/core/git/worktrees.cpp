@@ -18,6 +18,8 @@ constexpr FieldList WorktreeInfo::fields = worktree_info_fields;
 
 namespace {
 
+constexpr std::string_view beside = "-worktrees";
+
 /// A folder name for a branch: every character but ASCII letters, digits and "_-." becomes "-".
 std::string sanitize_worktree_name(std::string_view branch) {
   std::string name;
@@ -27,6 +29,14 @@ std::string sanitize_worktree_name(std::string_view branch) {
     name += std::isalnum(byte) || c == '_' || c == '-' || c == '.' ? c : '-';
   }
   return name;
+}
+
+/// Whether it stands in the folder that is made for a repository's worktrees. Files in a repository may list
+/// any other.
+bool is_beside_repository(const std::string& path) {
+  const std::string parent = parent_path(path);
+  return parent.ends_with(beside) &&
+         exists(join_path(parent.substr(0, parent.size() - beside.size()), ".git"));
 }
 
 }  // namespace
@@ -46,14 +56,14 @@ std::vector<WorktreeInfo> list_git_worktrees(const std::string& folder, const Ca
       worktrees.back().branch = (skip_prefix(line, "refs/heads/"), line);
     else if (line == "bare")
       worktrees.back().bare = true;
-    else if (line == "locked initializing")
+    else if (line == "locked initializing" || line.starts_with("prunable"))
       worktrees.back().half_made = true;
   }
   return worktrees;
 }
 
 std::string worktree_path(const std::string& top, std::string_view branch) {
-  return join_path(top + "-worktrees", sanitize_worktree_name(branch));
+  return join_path(top + std::string(beside), sanitize_worktree_name(branch));
 }
 
 bool is_branch_name(const std::string& folder, const std::string& name, const CancelToken& cancel) {
@@ -71,11 +81,18 @@ Result<> add_git_worktree(const std::string& folder, const std::string& path, co
 
 Result<> remove_git_worktree(const std::string& folder, const WorktreeInfo& worktree, Loss loss,
                              const CancelToken& cancel) {
+  // A removal that was killed has left files, but not the one by which git knows them.
+  const bool is_ours = is_beside_repository(worktree.path);
+  if (loss == Loss::accepted && is_ours && !exists(join_path(worktree.path, ".git")))
+    TRY(remove_tree(worktree.path));
   std::vector<std::string> arguments{"worktree", "remove"};
   // Once for changes, and again for the lock of a creation that will never end.
   if (loss == Loss::accepted) arguments.insert(arguments.end(), worktree.half_made ? 2 : 1, "--force");
   arguments.push_back(worktree.path);
-  return change_with_git(folder, arguments, cancel);
+  TRY(change_with_git(folder, arguments, cancel));
+  // With the last one goes the folder that was made for them.
+  if (is_ours) (void)remove_folder(parent_path(worktree.path));
+  return {};
 }
 
 }  // namespace corvid

@@ -12,7 +12,7 @@ struct WorktreeInfo {
   std::optional<std::string> head;  // the commit's id
   bool is_main = false;
   bool bare = false;
-  bool half_made = false;  // its creation was killed; not in its JSON
+  bool half_made = false;  // its creation or removal was killed; not in its JSON
   static const FieldList fields;
 };
 

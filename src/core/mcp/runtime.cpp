@@ -1,6 +1,7 @@
 #include "core/mcp/runtime.h"
 
 #include <algorithm>
+#include <set>
 
 #include "base/log.h"
 #include "base/parallel.h"
@@ -75,6 +76,8 @@ class McpRuntime {
   class Use;
 
   static std::optional<Connection> connect(const McpEndpoint& server, const CancelToken& cancel);
+  std::vector<std::optional<Connection>> connect(const std::vector<McpEndpoint>& servers,
+                                                 const CancelToken& cancel);
 
   const ToolSession session_;
   const CancelToken closing_;
@@ -150,6 +153,38 @@ std::optional<McpRuntime::Connection> McpRuntime::connect(const McpEndpoint& ser
   return Connection{*std::move(client), *std::move(tools)};
 }
 
+// Side by side. Whoever watches is told whom the run waits for, and who didn't come.
+std::vector<std::optional<McpRuntime::Connection>> McpRuntime::connect(
+    const std::vector<McpEndpoint>& servers, const CancelToken& cancel) {
+  std::vector<std::optional<Connection>> connected(servers.size());
+  struct Standing {
+    std::set<std::string> connecting, failed;
+  };
+  Guarded<Standing> standing;
+  const auto tell = [&](const std::function<void(Standing&)>& change) {
+    standing.with([&](Standing& now) {
+      change(now);
+      if (session_.publish)
+        session_.publish({{"type", "mcp_servers"},
+                          {"connecting", JsonArray(now.connecting.begin(), now.connecting.end())},
+                          {"failed", JsonArray(now.failed.begin(), now.failed.end())}});
+    });
+  };
+  if (servers.empty()) return connected;
+  tell([&](Standing& now) {
+    for (const McpEndpoint& server : servers) now.connecting.insert(server.name);
+  });
+  const auto work = [&](size_t i) {
+    connected[i] = connect(servers[i], cancel);
+    tell([&](Standing& now) {
+      now.connecting.erase(servers[i].name);
+      if (!connected[i] && !cancel.cancelled()) now.failed.insert(servers[i].name);
+    });
+  };
+  for_each_in_parallel(servers.size(), work, servers.size());
+  return connected;
+}
+
 Result<std::vector<SharedTool>> McpRuntime::connect(const CancelToken& cancel,
                                                     const std::shared_ptr<McpRuntime>& self) {
   if (const auto tools = tools_.with(std::identity())) return *tools;
@@ -161,9 +196,7 @@ Result<std::vector<SharedTool>> McpRuntime::connect(const CancelToken& cancel,
   std::vector<McpEndpoint> servers;
   for (const auto& [name, config] : configs)
     servers.push_back(mcp_endpoint(session_.paths, name, config, session_.place.cwd));
-  std::vector<std::optional<Connection>> connected(servers.size());
-  for_each_in_parallel(
-      servers.size(), [&](size_t i) { connected[i] = connect(servers[i], use.token()); }, servers.size());
+  auto connected = connect(servers, use.token());
   if (use.token().cancelled()) return fail_cancelled();
 
   std::vector<SharedTool> tools;

@@ -54,6 +54,18 @@ Json load_account(const AgentPaths& paths, std::string_view provider) {
   return account ? *account : Json();
 }
 
+// The engine holds the file's lock while it renews a token: then this waits, and finds the new one.
+Json load_settled_account(const AgentPaths& paths, std::string_view provider) {
+  Json account;
+  const auto take = [&](JsonObject& credentials) -> Result<> {
+    if (const Json* found = credentials.if_contains(provider)) account = *found;
+    return {};
+  };
+  const JsonChangeOptions patient{.lock = {.timeout = std::chrono::seconds(10)}};
+  const auto read = change_json_file(auth_json_path(paths), take, patient);
+  return read ? account : load_account(paths, provider);
+}
+
 // The engine renews tokens in the same file, and people sign in anew: only what was renewed is replaced.
 void store_renewed(const AgentPaths& paths, std::string_view provider, const std::string& used,
                    const Account& renewed) {
@@ -73,7 +85,7 @@ Token renew(const AgentPaths& paths, const Renewal& row) {
   static Turns turns;
   const CancelToken& none = CancelToken::none();
   const auto turn = turns.take(std::string(row.provider), none);
-  const Json account = load_account(paths, row.provider);
+  const Json account = load_settled_account(paths, row.provider);
   const Token refresh = text_of(account, "refresh");
   if (!has_run_out(account) || !refresh) return text_of(account, "access");
 
@@ -84,7 +96,7 @@ Token renew(const AgentPaths& paths, const Renewal& row) {
     log_warn("corvid_core::sign_in", "could not renew a token",
              {{"provider", row.provider}, {"error", renewed.error().message}});
   // Somebody else may have been quicker, or the account is another one by now.
-  const Json newest = load_account(paths, row.provider);
+  const Json newest = load_settled_account(paths, row.provider);
   const bool unstored = renewed && text_of(newest, "refresh") == *refresh && has_run_out(newest);
   return unstored ? renewed->access : text_of(newest, "access");
 }

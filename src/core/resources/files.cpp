@@ -14,7 +14,7 @@ namespace {
 
 struct Entry {
   std::string name;
-  std::string path;
+  ResourceFile file;
   bool is_folder;
 };
 
@@ -22,16 +22,23 @@ std::vector<FolderEntry> list_or_nothing(const std::string& folder) {
   return list_folder(folder).value_or(std::vector<FolderEntry>());
 }
 
+ResourceFile find_place(std::string path) {
+  std::string place = absolute_normalized_path(path);
+  return {std::move(path), std::move(place)};
+}
+
 /// What links lead to stands for them.
-std::vector<Entry> visible_entries(const std::string& folder, std::vector<FolderEntry> listed) {
+std::vector<Entry> visible_entries(const ResourceFile& folder, std::vector<FolderEntry> listed) {
   std::vector<Entry> entries;
   for (auto& entry : listed) {
     if (entry.name.starts_with('.') || entry.name == "node_modules") continue;
-    std::string path = join_path(folder, entry.name);
-    const auto target =
-        entry.kind == FileKind::link ? file_info(path) : Result<FileInfo>({.kind = entry.kind});
-    if (target && (target->kind == FileKind::file || target->kind == FileKind::folder))
-      entries.push_back({std::move(entry.name), std::move(path), target->kind == FileKind::folder});
+    std::string path = join_path(folder.path, entry.name);
+    const bool is_link = entry.kind == FileKind::link;
+    const auto target = is_link ? file_info(path) : Result<FileInfo>({.kind = entry.kind});
+    if (!target || (target->kind != FileKind::file && target->kind != FileKind::folder)) continue;
+    ResourceFile file = is_link ? find_place(std::move(path))
+                                : ResourceFile{std::move(path), join_path(folder.place, entry.name)};
+    entries.push_back({std::move(entry.name), std::move(file), target->kind == FileKind::folder});
   }
   std::ranges::sort(entries, {}, &Entry::name);
   return entries;
@@ -54,55 +61,53 @@ bool has_kind(std::string_view path, ResourceKind kind) {
 /// One search through folders.
 class Search {
  public:
-  void add_skills(const std::string& folder, PlainSkills plain, bool at_top = true) {
+  void add_skills(const ResourceFile& folder, PlainSkills plain, bool at_top = true) {
     if (!enter(folder)) return;
-    std::vector<FolderEntry> listed = list_or_nothing(folder);
+    std::vector<FolderEntry> listed = list_or_nothing(folder.path);
     for (const char* name : {".gitignore", ".ignore", ".fdignore"}) {
       if (std::ranges::find(listed, name, &FolderEntry::name) == listed.end()) continue;
-      if (const auto lines = read_file(join_path(folder, name)); lines && is_utf8(*lines))
-        ignored_.add(folder, *lines);
+      if (const auto lines = read_file(join_path(folder.path, name)); lines && is_utf8(*lines))
+        ignored_.add(folder.path, *lines);
     }
     const auto entries = visible_entries(folder, std::move(listed));
     const auto skill = std::ranges::find(entries, "SKILL.md", &Entry::name);
-    if (skill != entries.end() && !skill->is_folder && !ignored_.ignores(skill->path, false)) {
-      found.push_back(skill->path);
+    if (skill != entries.end() && !skill->is_folder && !ignored_.ignores(skill->file.path, false)) {
+      found.push_back(skill->file);
       return;
     }
     for (const Entry& entry : entries) {
-      if (ignored_.ignores(entry.path, entry.is_folder)) continue;
+      if (ignored_.ignores(entry.file.path, entry.is_folder)) continue;
       if (entry.is_folder)
-        add_skills(entry.path, plain, false);
+        add_skills(entry.file, plain, false);
       else if (entry.name.ends_with(".md") && at_top == (plain == PlainSkills::at_top))
-        found.push_back(entry.path);
+        found.push_back(entry.file);
     }
   }
 
-  void add_files(const std::string& folder, ResourceKind kind) {
+  void add_files(const ResourceFile& folder, ResourceKind kind) {
     if (!enter(folder)) return;
-    if (kind == ResourceKind::extensions && add_package(folder)) return;
-    for (const Entry& entry : visible_entries(folder, list_or_nothing(folder))) {
+    if (kind == ResourceKind::extensions && add_package(folder.path)) return;
+    for (const Entry& entry : visible_entries(folder, list_or_nothing(folder.path))) {
       if (entry.is_folder)
-        add_files(entry.path, kind);
+        add_files(entry.file, kind);
       else if (has_kind(entry.name, kind))
-        found.push_back(entry.path);
+        found.push_back(entry.file);
     }
   }
 
-  std::vector<std::string> found;
+  std::vector<ResourceFile> found;
 
  private:
-  bool enter(const std::string& folder) {
-    return is_folder(folder) && entered_.insert(absolute_normalized_path(folder)).second;
-  }
+  bool enter(const ResourceFile& folder) { return entered_.insert(folder.place).second; }
 
   /// An extension of several files names those to start from, or has an index.
   bool add_package(const std::string& folder) {
     const size_t before = found.size();
     for (auto& path : manifest_files(folder, ResourceKind::extensions).value_or(std::vector<std::string>()))
-      if (exists(path)) found.push_back(std::move(path));
+      if (exists(path)) found.push_back(find_place(std::move(path)));
     for (const char* index : {"index.ts", "index.js"})
       if (std::string path = join_path(folder, index); found.size() == before && is_file(path))
-        found.push_back(std::move(path));
+        found.push_back(find_place(std::move(path)));
     return found.size() > before;
   }
 
@@ -112,22 +117,22 @@ class Search {
 
 }  // namespace
 
-std::vector<std::string> find_skill_files(const std::string& folder, PlainSkills plain) {
+std::vector<ResourceFile> find_skill_files(const std::string& folder, PlainSkills plain) {
   Search search;
-  search.add_skills(folder, plain);
+  search.add_skills(find_place(folder), plain);
   return std::move(search.found);
 }
 
-std::vector<std::string> find_resource_files(ResourceKind kind, const std::vector<std::string>& locations) {
+std::vector<ResourceFile> find_resource_files(ResourceKind kind, const std::vector<std::string>& locations) {
   Search search;
   for (const std::string& location : locations) {
-    const std::string path = normalize_path_lexically(location);
-    if (is_file(path) && has_kind(path, kind))
-      search.found.push_back(path);
+    const ResourceFile file = find_place(normalize_path_lexically(location));
+    if (is_file(file.path) && has_kind(file.path, kind))
+      search.found.push_back(file);
     else if (kind == ResourceKind::skills)
-      search.add_skills(path, PlainSkills::at_top);
+      search.add_skills(file, PlainSkills::at_top);
     else
-      search.add_files(path, kind);
+      search.add_files(file, kind);
   }
   return std::move(search.found);
 }

@@ -20,14 +20,20 @@ inline constexpr std::array EnumNames<ResourceKind>{
 /// A skill is a folder with a SKILL.md. Other Markdown files count as skills too, at one height.
 enum class PlainSkills : uint8_t { at_top, below_top };
 
-// These give paths in an order that depends on names alone. No folder is entered twice, wherever
+struct ResourceFile {
+  std::string path;   // by which it was found
+  std::string place;  // the same without links, by which it is known again
+};
+
+// These give files in an order that depends on names alone. No folder is entered twice, wherever
 // links lead; what can't be read is left out.
 
 /// The skills in a folder, without those that its ignore files name.
-std::vector<std::string> find_skill_files(const std::string& folder, PlainSkills plain = PlainSkills::at_top);
+std::vector<ResourceFile> find_skill_files(const std::string& folder,
+                                           PlainSkills plain = PlainSkills::at_top);
 
 /// The files among `locations`, and those in the folders among them.
-std::vector<std::string> find_resource_files(ResourceKind kind, const std::vector<std::string>& locations);
+std::vector<ResourceFile> find_resource_files(ResourceKind kind, const std::vector<std::string>& locations);
 
 /// What a folder's package.json lists for a kind; nothing when it has no such list.
 std::optional<std::vector<std::string>> manifest_files(const std::string& folder, ResourceKind kind);

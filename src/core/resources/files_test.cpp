@@ -15,8 +15,9 @@ class ResourceFilesTest : public testing::Test {
   void write(std::initializer_list<const char*> names, std::string_view text = "") const {
     for (const char* name : names) ASSERT_TRUE(write_file(folder / name, text));
   }
-  std::vector<std::string> relative(std::vector<std::string> paths) const {
-    for (std::string& path : paths) path = replace_all(path, folder.path() + "/", "");
+  std::vector<std::string> relative(const std::vector<ResourceFile>& files) const {
+    std::vector<std::string> paths;
+    for (const ResourceFile& file : files) paths.push_back(replace_all(file.path, folder.path() + "/", ""));
     return paths;
   }
   const TemporaryFolder folder;

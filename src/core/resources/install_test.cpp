@@ -66,6 +66,25 @@ TEST_F(PackageInstallTest, WhatWorksStaysUntilItsSuccessorIsThere) {
   EXPECT_EQ(list_folder(paths.agent_dir)->size(), 2u);
 }
 
+TEST_F(PackageInstallTest, AFullDiskLeavesWhatWorksThoughNpmIsContent) {
+  registry.publish("a", "1.0.0");
+  ASSERT_EQ(install("a"), "done");
+  const std::string list = folder / "agent/npm/node_modules/.package-lock.json";
+  const std::string before = read_file(list).value();
+  ASSERT_TRUE(write_file(folder / "bin/npm",
+                         "#!/bin/sh\n"
+                         "rm node_modules/a/package.json\n"
+                         "echo damaged | tee package.json package-lock.json node_modules/.package-lock.json\n"
+                         "echo 'npm warn tar TAR_ENTRY_ERROR ENOSPC: no space left on device, write' >&2\n",
+                         0755));
+  const std::string path = ::getenv("PATH");
+  ::setenv("PATH", fmt::format("{}:{}", folder / "bin", path).c_str(), 1);
+  EXPECT_THAT(install("a"), HasSubstr("no space left on device"));
+  ::setenv("PATH", path.c_str(), 1);
+  EXPECT_EQ(version("a"), "1.0.0");
+  EXPECT_EQ(read_file(list), before);
+}
+
 TEST_F(PackageInstallTest, AnotherVersionTakesThePlaceInTheSettings) {
   registry.publish("a", "1.0.0");
   registry.publish("a", "2.0.0");

@@ -26,16 +26,16 @@ void add_to(JsonObject& counts, ResourceKind kind, int64_t number = 1) {
 }
 
 std::string relative_path(const Resource& resource) {
-  const auto below = path_below(resource.path, resource.base_dir);
-  return to_utf8(below ? *below : resource.path);
+  const auto below = path_below(resource.file.path, resource.base_dir);
+  return to_utf8(below ? *below : resource.file.path);
 }
 
 JsonObject resource_item(const Resource& resource, ResourceKind kind) {
   std::string_view one = enum_text(kind);
   one.remove_suffix(1);
   return {{"kind", one},
-          {"name", resource_name(resource.path, kind)},
-          {"path", to_utf8(resource.path)},
+          {"name", resource_name(resource.file.path, kind)},
+          {"path", to_utf8(resource.file.path)},
           {"relativePath", relative_path(resource)}};
 }
 
@@ -143,7 +143,7 @@ class Lister {
         JsonObject item = resource_item(resource, kind);
         item["scope"] = scope_text(resource.scope);
         item["enabled"] = resource.enabled;
-        extensions_.emplace(resource_name(resource.path, kind), std::move(item));
+        extensions_.emplace(resource_name(resource.file.path, kind), std::move(item));
       } else if (resource.enabled && resource.package_root) {
         Contents& contents = contents_[{resource.scope, resource.source}];
         add_to(contents.counts, kind);

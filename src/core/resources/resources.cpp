@@ -14,6 +14,7 @@ namespace corvid {
 namespace {
 
 using Texts = std::vector<std::string>;
+using Files = std::vector<ResourceFile>;
 
 /// A settings file's list for one kind, and what its entries are taken from.
 struct Listed {
@@ -65,33 +66,33 @@ class Finder {
     if (filters ? filters->empty() : autoload && *autoload == Json(false)) return;
 
     const Texts places = manifest_files(root, kind_).value_or(Texts{join_path(root, folder_name_)});
-    Texts files = find_resource_files(kind_, places);
+    Files files = find_resource_files(kind_, places);
     const auto source = parse_package_source(package.source);
     const bool local = source && std::holds_alternative<LocalPackage>(source->package);
     if (!filters && files.empty() && local && kind_ == ResourceKind::extensions && is_folder(root))
-      files = {root};  // the folder itself is the extension
+      files = {{root, absolute_normalized_path(root)}};  // the folder itself is the extension
     const ResourceFilter filter(filters.value_or(Texts()));
-    for (std::string& path : files) {
-      const bool enabled = !filters || filter.enables(path, root);
-      result_.found.push_back({std::move(path), package.source, package.scope, root, root, enabled});
+    for (ResourceFile& file : files) {
+      const bool enabled = !filters || filter.enables(file.path, root);
+      result_.found.push_back({std::move(file), package.source, package.scope, root, root, enabled});
     }
   }
 
   void add_listed(const Listed& list) {
     const auto [locations, filters] = split_resource_list(list.entries, list.base);
     const ResourceFilter filter(filters);
-    for (std::string& path : find_resource_files(kind_, locations)) {
-      const bool enabled = filter.enables(path, list.base);
-      result_.found.push_back({std::move(path), "local", list.scope, std::nullopt, list.base, enabled});
+    for (ResourceFile& file : find_resource_files(kind_, locations)) {
+      const bool enabled = filter.enables(file.path, list.base);
+      result_.found.push_back({std::move(file), "local", list.scope, std::nullopt, list.base, enabled});
     }
   }
 
-  void add_found(Texts files, const std::string& base, const Listed& list) {
+  void add_found(Files files, const std::string& base, const Listed& list) {
     const ResourceFilter filter(list.entries);
-    std::ranges::sort(files);
-    for (std::string& path : files) {
-      const bool enabled = filter.enables_unlisted(path, base);
-      result_.found.push_back({std::move(path), "auto", list.scope, std::nullopt, base, enabled});
+    std::ranges::sort(files, {}, &ResourceFile::path);
+    for (ResourceFile& file : files) {
+      const bool enabled = filter.enables_unlisted(file.path, base);
+      result_.found.push_back({std::move(file), "auto", list.scope, std::nullopt, base, enabled});
     }
   }
 
@@ -124,9 +125,8 @@ class Finder {
 
   void remove_repeated() {
     std::set<std::string> places;
-    std::erase_if(result_.found, [&](const Resource& resource) {
-      return !places.insert(absolute_normalized_path(resource.path)).second;
-    });
+    std::erase_if(result_.found,
+                  [&](const Resource& resource) { return !places.insert(resource.file.place).second; });
   }
 
   const AgentPaths& paths_;

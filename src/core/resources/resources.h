@@ -13,7 +13,7 @@
 namespace corvid {
 
 struct Resource {
-  std::string path;
+  ResourceFile file;
   std::string source;  // "local": listed in settings; "auto": lay in a folder; else the package's source
   ResourceScope scope;
   std::optional<std::string> package_root;

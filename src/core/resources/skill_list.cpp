@@ -31,7 +31,7 @@ SkillList list_skills(const AgentPaths& paths, const std::string& project) {
   list.skills.reserve(loaded.skills.size());
   for (auto& [skill, resource] : loaded.skills) {
     const SkillLock& lock = resource.scope == ResourceScope::project ? of_project : of_user;
-    const std::string path = to_utf8(resource.path);
+    const std::string path = to_utf8(resource.file.path);
     list.skills.push_back({
         .name = skill.name,
         .description = std::move(skill.description),

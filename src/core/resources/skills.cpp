@@ -64,12 +64,13 @@ LoadedSkills load_skills(const AgentPaths& paths, const std::string& project) {
   std::erase_if(resources.found, [](const Resource& resource) { return !resource.enabled; });
   // Some people have a thousand.
   std::vector<Result<Skill>> skills(resources.found.size());
-  for_each_in_parallel(skills.size(), [&](size_t i) { skills[i] = read_skill(resources.found[i].path); });
+  for_each_in_parallel(skills.size(),
+                       [&](size_t i) { skills[i] = read_skill(resources.found[i].file.path); });
   std::map<std::string, std::string> path_of_name;
   for (size_t i = 0; i < skills.size(); ++i) {
     Resource& resource = resources.found[i];
     Result<Skill>& skill = skills[i];
-    const std::string path = to_utf8(resource.path);
+    const std::string path = to_utf8(resource.file.path);
     if (!skill) {
       if (!skill.error().message.empty())
         loaded.problems.push_back({"warning", std::move(skill).error().message, path, {}});

@@ -1,10 +1,13 @@
 #include "core/sessions/info.h"
 
-#include "base/parallel.h"
+#include <unordered_map>
+
+#include "base/guarded.h"
 #include "base/text.h"
 #include "core/git/repository.h"
 #include "harness/session/entry_json.h"
 #include "os/path.h"
+#include "os/patient_look.h"
 
 namespace corvid {
 
@@ -74,6 +77,9 @@ SessionInfo make_header_info(const std::string& path, int64_t modified_ms, const
           .transient = false};
 }
 
+/// Some begin with a whole log, and every list would carry it.
+constexpr size_t longest_first_message = 4000;
+
 /// All that a summary is made of.
 constexpr std::string_view summary_keys[] = {
     "type", "message",    "role",   "content",         "text",    "name",
@@ -87,7 +93,7 @@ void add_to_summary(const Json& entry, SessionSummary& summary) {
   if (type == "message") {
     summary.message_count++;
     const Json* message = summary.first_message ? nullptr : entry_message(entry, "user");
-    if (message) summary.first_message = content_text(*message, " ");
+    if (message) summary.first_message = first_chars(content_text(*message, " "), longest_first_message);
   } else if (type == "session_info") {
     summary.name = text_member(entry, "name");
   } else if (type == "custom") {
@@ -153,35 +159,36 @@ Result<SessionInfo> read_session_info(const std::string& path, const CancelToken
 
 void add_projects(std::vector<SessionInfo>& sessions, const CancelToken& cancel) {
   struct Project {
-    std::string folder;
     RepositoryLocation location;
     std::string key;
   };
-  std::vector<Project> projects;
-  std::unordered_map<std::string_view, size_t> places;
-  for (const SessionInfo& session : sessions)
-    if (places.emplace(session.cwd, projects.size()).second) projects.push_back({.folder = session.cwd});
+  using Projects = std::unordered_map<std::string, Project>;  // by the sessions' folders
+  const auto projects = std::make_shared<Guarded<Projects>>();
+  const auto look = [projects](const std::string& folder, const CancelToken& token) {
+    Project project{.location = {.root = folder}};
+    if (is_folder(folder)) project.location = cached_repository_location(folder, token);
+    project.key = project_key_for_root(project.location.root);
+    projects->with([&](Projects& known) { known.emplace(folder, std::move(project)); });
+  };
+  std::set<std::string> folders;
+  for (const SessionInfo& session : sessions) folders.insert(session.cwd);
+  look_at_folders(folders, look, cancel);
 
-  std::vector<Project*> unknown;
-  for (Project& project : projects) {
-    project.location.root = project.folder;
-    if (!is_folder(project.folder)) continue;
-    if (auto location = known_repository_location(project.folder))
-      project.location = *std::move(location);
-    else
-      unknown.push_back(&project);
-  }
-  for_each_in_parallel(unknown.size(), [&](size_t i) {
-    unknown[i]->location = cached_repository_location(unknown[i]->folder, cancel);
+  projects->with([&](const Projects& known) {
+    for (SessionInfo& session : sessions) {
+      const auto found = known.find(session.cwd);
+      if (found == known.end()) {  // it stands for itself
+        session.project_root = session.project_key = session.cwd;
+        session.is_worktree = false;
+        continue;
+      }
+      const Project& project = found->second;
+      session.project_root = project.location.root;
+      session.project_key = project.key;
+      session.branch = project.location.branch;
+      session.is_worktree = project.location.linked_worktree;
+    }
   });
-  for (Project& project : projects) project.key = project_key_for_root(project.location.root);
-  for (SessionInfo& session : sessions) {
-    const Project& project = projects[places.at(session.cwd)];
-    session.project_root = project.location.root;
-    session.project_key = project.key;
-    session.branch = project.location.branch;
-    session.is_worktree = project.location.linked_worktree;
-  }
 }
 
 }  // namespace corvid

@@ -32,7 +32,7 @@ struct SessionInfo {
   std::string created;
   std::string modified;  // sessions are listed by it, as text
   uint64_t message_count = 0;
-  std::string first_message;
+  std::string first_message;            // its beginning
   std::optional<bool> details_pending;  // only the header was read
   std::optional<std::string> parent_session_id;
   std::optional<SessionRelation> relation;
@@ -71,7 +71,8 @@ Result<SessionInfo> read_quick_session_info(const std::string& path, int64_t mod
 /// All of it, for one session.
 Result<SessionInfo> read_session_info(const std::string& path, const CancelToken& cancel);
 
-/// Fills in to which project each session belongs. Asks git about each folder once a minute at most.
+/// Fills in to which project each session belongs. Asks git about each folder once a minute at most, and goes
+/// on without those on a disk that doesn't answer.
 void add_projects(std::vector<SessionInfo>& sessions, const CancelToken& cancel);
 
 /// Every entry of a session, for what can't do with less.

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
+#include <map>
 
 #include "base/time.h"
 #include "harness/session/entry_json.h"
@@ -10,7 +10,7 @@
 namespace corvid {
 namespace {
 
-constexpr size_t none = SIZE_MAX;
+constexpr size_t none = NoticeSource::no_entry;
 
 std::string_view text_of(const Json& json, std::string_view key) {
   return string_member(json, key).value_or("");
@@ -79,13 +79,6 @@ void learn_cache_price(Prices& prices, const Json& message) {
     prices[model_of(message)] = usage.cost("cacheRead") / read;
 }
 
-Prices cache_read_prices(std::span<const Json> entries) {
-  Prices prices;
-  for (const Json& entry : entries)
-    if (const Json* message = assistant_message(entry)) learn_cache_price(prices, *message);
-  return prices;
-}
-
 /// The request that the next one is compared with.
 struct CacheBaseline {
   std::string model;
@@ -113,8 +106,16 @@ std::optional<CacheBaseline> cache_warm_baseline(const Json& entry) {
                        parse_iso_time(text_of(entry, "timestamp")).value_or(0), true};
 }
 
-std::optional<JsonObject> cache_miss_notice(const Json& message, const std::optional<CacheBaseline>& baseline,
-                                            const Prices& prices) {
+struct CacheMiss {
+  int64_t tokens;
+  std::string model;
+  double paid = 0;                     // for one token
+  std::optional<double> cached_price;  // unless nothing was read from the cache
+  bool model_changed = false;
+  double idle_ms = 0;
+};
+
+std::optional<CacheMiss> find_cache_miss(const Json& message, const std::optional<CacheBaseline>& baseline) {
   const UsageView usage(message);
   const int64_t read = usage.tokens("cacheRead"), write = usage.tokens("cacheWrite");
   if (!baseline || usage.input_total() <= 0 || (read == 0 && write == 0 && !baseline->cached))
@@ -122,22 +123,28 @@ std::optional<JsonObject> cache_miss_notice(const Json& message, const std::opti
   const int64_t missed = std::min(baseline->input_total, usage.input_total()) - read;
   if (missed <= 1024) return std::nullopt;
 
-  const std::string model = model_of(message);
+  CacheMiss miss{.tokens = missed, .model = model_of(message)};
   const double uncached = static_cast<double>(write) + usage.tokens("input");
-  const double paid = uncached > 0 ? (usage.cost("input") + usage.cost("cacheWrite")) / uncached : 0;
-  const auto known_price = prices.find(model);
-  const double cached_price = read > 0                      ? usage.cost("cacheRead") / read
-                              : known_price != prices.end() ? known_price->second
-                                                            : 0;
-  const double cost = std::max(paid - cached_price, 0.0) * missed;
-  if (missed < 20'000 && cost < 0.1) return std::nullopt;
+  if (uncached > 0) miss.paid = (usage.cost("input") + usage.cost("cacheWrite")) / uncached;
+  if (read > 0) miss.cached_price = usage.cost("cacheRead") / read;
+  miss.model_changed = miss.model != baseline->model;
+  miss.idle_ms = static_cast<double>(timestamp_of(message)) - baseline->timestamp;
+  return miss;
+}
 
-  JsonObject notice{{"kind", "cache_miss"}, {"missedTokens", missed}, {"missedCost", cost}};
-  const double idle = static_cast<double>(timestamp_of(message)) - baseline->timestamp;
-  if (model != baseline->model)
+/// Nothing where it isn't worth a word.
+std::optional<JsonObject> cache_miss_notice(const CacheMiss& miss, const Prices& prices) {
+  const auto known_price = prices.find(miss.model);
+  const double cached_price =
+      miss.cached_price.value_or(known_price == prices.end() ? 0 : known_price->second);
+  const double cost = std::max(miss.paid - cached_price, 0.0) * miss.tokens;
+  if (miss.tokens < 20'000 && cost < 0.1) return std::nullopt;
+
+  JsonObject notice{{"kind", "cache_miss"}, {"missedTokens", miss.tokens}, {"missedCost", cost}};
+  if (miss.model_changed)
     notice["modelChanged"] = true;
-  else if (idle >= 300'000)
-    notice["idleMinutes"] = std::llround(idle / 60'000);
+  else if (miss.idle_ms >= 300'000)
+    notice["idleMinutes"] = std::llround(miss.idle_ms / 60'000);
   return notice;
 }
 
@@ -146,15 +153,15 @@ std::optional<JsonObject> cache_miss_notice(const Json& message, const std::opti
 struct ReasoningDrops {
   std::string_view provider;
   size_t count = 0;
-  std::vector<std::string_view> reasons;
+  std::vector<std::string> reasons;
 };
 
-std::optional<ReasoningDrops> reasoning_drops(const Json* message) {
+std::optional<ReasoningDrops> reasoning_drops(const Json& message) {
   constexpr struct {
     std::string_view diagnostic, provider, transformation;
   } kinds[] = {{"anthropic_input_transformations", "anthropic", "thinking_dropped"},
                {"openai_input_transformations", "openai", "reasoning"}};
-  const Json* diagnostics = message ? find_member(*message, "diagnostics") : nullptr;
+  const Json* diagnostics = find_member(message, "diagnostics");
   if (!diagnostics || !diagnostics->is_array()) return std::nullopt;
   for (const Json& diagnostic : diagnostics->get_array()) {
     const auto kind =
@@ -167,7 +174,7 @@ std::optional<ReasoningDrops> reasoning_drops(const Json* message) {
       if (text_of(change, "type") != kind->transformation) continue;
       ++drops.count;
       const auto reason = string_member(change, "reason");
-      if (reason && !std::ranges::count(drops.reasons, *reason)) drops.reasons.push_back(*reason);
+      if (reason && !std::ranges::count(drops.reasons, *reason)) drops.reasons.emplace_back(*reason);
     }
     if (drops.count > 0) return drops;
   }
@@ -175,12 +182,11 @@ std::optional<ReasoningDrops> reasoning_drops(const Json* message) {
 }
 
 /// Only what the reply before it didn't have already.
-std::optional<JsonObject> reasoning_dropped_notice(const Json& message, const Json* previous_message) {
-  const auto drops = reasoning_drops(&message), previous = reasoning_drops(previous_message);
-  if (!drops || (previous && previous->provider == drops->provider && drops->count <= previous->count))
-    return std::nullopt;
-  JsonObject notice{{"kind", "reasoning_dropped"}, {"provider", drops->provider}, {"count", drops->count}};
-  if (!drops->reasons.empty()) notice["reasons"] = JsonArray(drops->reasons.begin(), drops->reasons.end());
+std::optional<JsonObject> reasoning_dropped_notice(const ReasoningDrops& drops,
+                                                   const ReasoningDrops* previous) {
+  if (previous && previous->provider == drops.provider && drops.count <= previous->count) return std::nullopt;
+  JsonObject notice{{"kind", "reasoning_dropped"}, {"provider", drops.provider}, {"count", drops.count}};
+  if (!drops.reasons.empty()) notice["reasons"] = JsonArray(drops.reasons.begin(), drops.reasons.end());
   return notice;
 }
 
@@ -189,8 +195,8 @@ std::optional<JsonObject> reasoning_dropped_notice(const Json& message, const Js
 /// Finds for each entry the nearest one from it upwards that matches. Each entry is looked at once.
 class NearestAbove {
  public:
-  NearestAbove(const std::vector<size_t>& parents, std::function<bool(size_t)> matches)
-      : parents_(parents), matches_(std::move(matches)), found_(parents.size(), unknown) {}
+  NearestAbove(std::span<const size_t> parents, const std::vector<bool>& matches)
+      : parents_(parents), matches_(matches), found_(parents.size(), unknown) {}
 
   size_t find(size_t entry) {
     std::vector<size_t> passed;
@@ -202,7 +208,7 @@ class NearestAbove {
       }
       found_[entry] = none;  // ends the walk where links lead in a circle
       passed.push_back(entry);
-      if (matches_(entry)) {
+      if (matches_[entry]) {
         result = entry;
         break;
       }
@@ -213,8 +219,8 @@ class NearestAbove {
 
  private:
   static constexpr size_t unknown = none - 1;
-  const std::vector<size_t>& parents_;
-  const std::function<bool(size_t)> matches_;
+  const std::span<const size_t> parents_;
+  const std::vector<bool>& matches_;
   std::vector<size_t> found_;
 };
 
@@ -231,113 +237,128 @@ bool is_shown(const Json& entry) {
   return type == "compaction" || (type == "message" && role != "system" && role != "toolResult");
 }
 
-class NoticeMaker {
- public:
-  NoticeMaker(std::span<const Json> entries, const NoticeSwitches& switches)
-      : entries_(entries), switches_(switches), parents_(entries.size(), none) {
-    for (size_t i = 0; i < entries.size(); ++i)
-      if (const auto id = string_member(entries[i], "id")) index_[*id] = i;
-    for (size_t i = 0; i < entries.size(); ++i)
-      if (const auto parent = string_member(entries[i], "parentId")) parents_[i] = find(*parent);
-  }
-
-  TranscriptNotices make(const std::optional<std::string>& leaf_id) {
-    if (leaf_id) mark_branch(find(*leaf_id));
-    if (switches_.cache_misses) note_cache_misses();
-    for (size_t i = 0; i < entries_.size(); ++i) note_entry(i);
-    return std::move(notices_);
-  }
-
- private:
-  size_t find(std::string_view id) const {
-    const auto entry = index_.find(id);
-    return entry == index_.end() ? none : entry->second;
-  }
-
-  void mark_branch(size_t leaf) {
-    branch_.emplace(entries_.size());
-    for (; leaf != none && !(*branch_)[leaf]; leaf = parents_[leaf]) (*branch_)[leaf] = true;
-  }
-
-  void add(size_t entry, std::optional<JsonObject> notice) {
-    const auto id = string_member(entries_[entry], "id");
-    if (notice && id) notices_[std::string(*id)].push_back(*std::move(notice));
-  }
-
-  // A miss is measured against the request before it in time, whatever its branch.
-  void note_cache_misses() {
-    const Prices prices = cache_read_prices(entries_);
-    std::optional<CacheBaseline> baseline;
-    for (size_t i = 0; i < entries_.size(); ++i) {
-      const Json& entry = entries_[i];
-      const auto type = text_of(entry, "type");
-      if (type == "compaction" || type == "branch_summary") baseline.reset();
-      std::optional<CacheBaseline> next;
-      if (type == "usage" && text_of(entry, "kind") == "cache_warm") next = cache_warm_baseline(entry);
-      if (const Json* message = assistant_message(entry)) {
-        if (!has_failed(*message)) add(i, cache_miss_notice(*message, baseline, prices));
-        next = cache_baseline(*message, baseline && baseline->cached);
-      }
-      if (next) baseline = std::move(next);
-    }
-  }
-
-  void note_entry(size_t i) {
-    const Json& entry = entries_[i];
-    const auto type = text_of(entry, "type");
-    const bool is_summary = type == "compaction" || (type == "branch_summary" && is_shown(entry));
-    if (type == "usage" && text_of(entry, "kind") == "cache_warm" && switches_.cache_warming) note_warming(i);
-    if (is_summary && switches_.compaction_costs) note_summary(i, type);
-    const Json* message = switches_.reasoning_drops ? assistant_message(entry) : nullptr;
-    if (!message || has_failed(*message)) return;
-    const size_t previous = replies_.find(parents_[i]);
-    add(i, reasoning_dropped_notice(*message,
-                                    previous == none ? nullptr : assistant_message(entries_[previous])));
-  }
-
-  void note_warming(size_t i) {
-    if (branch_ && !(*branch_)[i]) return;
-    const size_t anchor = shown_.find(parents_[i]);
-    if (anchor == none || !string_member(entries_[i], "id")) return;
-    JsonObject notice{{"kind", "cache_warm"}, {"cost", UsageView(entries_[i]).cost("total")}};
-    if (const auto note = string_member(entries_[i], "note")) notice["note"] = *note;
-    add(anchor, std::move(notice));
-  }
-
-  void note_summary(size_t i, std::string_view source) {
-    const UsageView usage(entries_[i]);
-    if (!usage.usage) return;
-    double tokens = 0;
-    for (const char* key : {"input", "output", "cacheRead", "cacheWrite"})
-      tokens += number_of(usage.usage, key);
-    add(i, JsonObject{{"kind", "summary_cost"},
-                      {"source", source},
-                      {"tokens", to_count(tokens)},
-                      {"cost", usage.cost("total")}});
-  }
-
-  const std::span<const Json> entries_;
-  const NoticeSwitches switches_;
-  std::unordered_map<std::string_view, size_t> index_;
-  std::vector<size_t> parents_;
-  std::optional<std::vector<bool>> branch_;
-  NearestAbove shown_{parents_, [this](size_t entry) { return is_shown(entries_[entry]); }};
-  NearestAbove replies_{parents_,
-                        [this](size_t entry) { return assistant_message(entries_[entry]) != nullptr; }};
-  TranscriptNotices notices_;
-};
+std::vector<bool> branch_above(std::span<const size_t> parents, size_t leaf) {
+  std::vector<bool> branch(parents.size());
+  for (; leaf != none && !branch[leaf]; leaf = parents[leaf]) branch[leaf] = true;
+  return branch;
+}
 
 }  // namespace
 
-TranscriptNotices compute_transcript_notices(std::span<const Json> entries,
-                                             const std::optional<std::string>& leaf_id,
-                                             const NoticeSwitches& switches) {
-  if (!switches.any()) return {};
-  return NoticeMaker(entries, switches).make(leaf_id);
+struct NoticeSource::State {
+  struct Reply {
+    ReasoningDrops drops;
+    bool failed;
+  };
+  struct Warming {
+    double cost;
+    std::optional<std::string> note;
+  };
+  struct Summary {
+    std::string_view source;
+    int64_t tokens;
+    double cost;
+  };
+
+  void add_reply(size_t number, const Json& message);
+  void add_summary(size_t number, const Json& entry, std::string_view source);
+
+  std::vector<bool> shown, replies;  // whether an entry is one
+  std::optional<CacheBaseline> baseline;
+  Prices prices;
+  // By the entries' numbers. There are few of each.
+  std::vector<std::pair<size_t, CacheMiss>> misses;
+  std::map<size_t, Reply> drops;
+  std::vector<std::pair<size_t, Warming>> warmings;
+  std::vector<std::pair<size_t, Summary>> summaries;
+};
+
+NoticeSource::NoticeSource() : state_(std::make_unique<State>()) {}
+NoticeSource::NoticeSource(NoticeSource&&) noexcept = default;
+NoticeSource& NoticeSource::operator=(NoticeSource&&) noexcept = default;
+NoticeSource::~NoticeSource() = default;
+
+void NoticeSource::add(const Json& entry) {
+  State& state = *state_;
+  const size_t number = state.shown.size();
+  const Json* message = assistant_message(entry);
+  state.shown.push_back(is_shown(entry));
+  state.replies.push_back(message != nullptr);
+  const auto type = text_of(entry, "type");
+  if (message) {
+    state.add_reply(number, *message);
+  } else if (type == "compaction" || type == "branch_summary") {
+    state.baseline.reset();
+    if (state.shown.back())
+      state.add_summary(number, entry, type == "compaction" ? "compaction" : "branch_summary");
+  } else if (type == "usage" && text_of(entry, "kind") == "cache_warm") {
+    if (auto next = cache_warm_baseline(entry)) state.baseline = std::move(next);
+    if (string_member(entry, "id"))
+      state.warmings.emplace_back(number,
+                                  State::Warming{UsageView(entry).cost("total"), text_member(entry, "note")});
+  }
+}
+
+// A miss is measured against the request before it in time, whatever its branch.
+void NoticeSource::State::add_reply(size_t number, const Json& message) {
+  const bool failed = has_failed(message);
+  learn_cache_price(prices, message);
+  if (!failed)
+    if (auto miss = find_cache_miss(message, baseline)) misses.emplace_back(number, *std::move(miss));
+  if (auto next = cache_baseline(message, baseline && baseline->cached)) baseline = std::move(next);
+  if (auto found = reasoning_drops(message)) drops.emplace(number, Reply{*std::move(found), failed});
+}
+
+void NoticeSource::State::add_summary(size_t number, const Json& entry, std::string_view source) {
+  const UsageView usage(entry);
+  if (!usage.usage) return;
+  double tokens = 0;
+  for (const char* key : {"input", "output", "cacheRead", "cacheWrite"})
+    tokens += number_of(usage.usage, key);
+  summaries.emplace_back(number, Summary{source, to_count(tokens), usage.cost("total")});
+}
+
+std::vector<NoticeSource::Notice> NoticeSource::notices(std::span<const size_t> parents,
+                                                        const std::optional<size_t>& leaf,
+                                                        const NoticeSwitches& wanted) const {
+  const State& state = *state_;
+  std::vector<Notice> notices;
+  const auto add = [&](size_t entry, std::optional<JsonObject> notice) {
+    if (notice) notices.emplace_back(entry, *std::move(notice));
+  };
+  if (wanted.cache_misses)
+    for (const auto& [entry, miss] : state.misses) add(entry, cache_miss_notice(miss, state.prices));
+  if (wanted.reasoning_drops && !state.drops.empty()) {
+    NearestAbove replies(parents, state.replies);
+    for (const auto& [entry, reply] : state.drops) {
+      const auto previous = state.drops.find(replies.find(parents[entry]));
+      if (!reply.failed)
+        add(entry, reasoning_dropped_notice(
+                       reply.drops, previous == state.drops.end() ? nullptr : &previous->second.drops));
+    }
+  }
+  if (wanted.compaction_costs)
+    for (const auto& [entry, summary] : state.summaries)
+      add(entry, JsonObject{{"kind", "summary_cost"},
+                            {"source", summary.source},
+                            {"tokens", summary.tokens},
+                            {"cost", summary.cost}});
+  if (wanted.cache_warming && !state.warmings.empty()) {
+    NearestAbove shown(parents, state.shown);
+    const auto branch = leaf ? branch_above(parents, *leaf) : std::vector<bool>(parents.size(), true);
+    for (const auto& [entry, warming] : state.warmings) {
+      const size_t anchor = shown.find(parents[entry]);
+      if (!branch[entry] || anchor == none) continue;
+      JsonObject notice{{"kind", "cache_warm"}, {"cost", warming.cost}};
+      if (warming.note) notice["note"] = *warming.note;
+      add(anchor, std::move(notice));
+    }
+  }
+  return notices;
 }
 
 struct EarlierReplies::State {
-  Json diagnostics;  // of the newest reply, as a message that has nothing else
+  std::optional<ReasoningDrops> drops;  // of the newest reply
   std::optional<CacheBaseline> baseline;
   Prices prices;
 };
@@ -347,8 +368,7 @@ EarlierReplies::~EarlierReplies() = default;
 
 void EarlierReplies::add(const Json& message) {
   if (!is_reply(message)) return;
-  const Json* diagnostics = find_member(message, "diagnostics");
-  state_->diagnostics = diagnostics ? Json(JsonObject{{"diagnostics", *diagnostics}}) : Json();
+  state_->drops = reasoning_drops(message);
   if (auto baseline = cache_baseline(message, false)) state_->baseline = std::move(baseline);
   learn_cache_price(state_->prices, message);
 }
@@ -356,12 +376,15 @@ void EarlierReplies::add(const Json& message) {
 JsonArray EarlierReplies::notices_of(const Json& message, const NoticeSwitches& switches) const {
   JsonArray notices;
   if (!is_reply(message) || has_failed(message)) return notices;
+  const auto add = [&](std::optional<JsonObject> notice) {
+    if (notice) notices.push_back(*std::move(notice));
+  };
   if (switches.cache_misses)
-    if (auto notice = cache_miss_notice(message, state_->baseline, state_->prices))
-      notices.push_back(*std::move(notice));
+    if (const auto miss = find_cache_miss(message, state_->baseline))
+      add(cache_miss_notice(*miss, state_->prices));
   if (switches.reasoning_drops)
-    if (auto notice = reasoning_dropped_notice(message, &state_->diagnostics))
-      notices.push_back(*std::move(notice));
+    if (const auto drops = reasoning_drops(message))
+      add(reasoning_dropped_notice(*drops, state_->drops ? &*state_->drops : nullptr));
   return notices;
 }
 

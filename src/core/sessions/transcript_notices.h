@@ -2,6 +2,7 @@
 // service left unread. They are worked out from the session's entries when someone looks.
 #pragma once
 
+#include <memory>
 #include <span>
 #include <unordered_map>
 
@@ -12,11 +13,29 @@ namespace corvid {
 /// By the id of the entry that they stand beside.
 using TranscriptNotices = std::unordered_map<std::string, JsonArray>;
 
-/// `entries` are all those of a session file, in its order. With a leaf, requests that only kept the
-/// cache are noted on its branch alone. Takes time in proportion to the entries.
-TranscriptNotices compute_transcript_notices(std::span<const Json> entries,
-                                             const std::optional<std::string>& leaf_id,
-                                             const NoticeSwitches& switches);
+/// What a session's entries say for them, so that none has to be read again. Entries go by their numbers in
+/// the file.
+class NoticeSource {
+ public:
+  static constexpr size_t no_entry = SIZE_MAX;
+  using Notice = std::pair<size_t, JsonObject>;  // beside that entry
+
+  NoticeSource();
+  NoticeSource(NoticeSource&&) noexcept;
+  NoticeSource& operator=(NoticeSource&&) noexcept;
+  ~NoticeSource();
+
+  /// Takes in the next entry.
+  void add(const Json& entry);
+  /// `parents` tells for each entry which one it follows. With a leaf, requests that only kept the cache are
+  /// noted on its branch alone.
+  std::vector<Notice> notices(std::span<const size_t> parents, const std::optional<size_t>& leaf,
+                              const NoticeSwitches& wanted) const;
+
+ private:
+  struct State;
+  std::unique_ptr<State> state_;
+};
 
 /// What replies of a live session are compared with. Each costs the same, however many came before it.
 class EarlierReplies {

@@ -2,6 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include "core/sessions/view.h"
+#include "harness/session/file.h"
+#include "os/temporary_folder.h"
+
 namespace corvid {
 namespace {
 
@@ -9,6 +13,15 @@ constexpr NoticeSwitches all_on{true, true, true, true};
 
 JsonArray read(std::string_view json) {
   return parse_json(json).value().get_array();
+}
+
+TranscriptNotices notices_in(const JsonArray& entries, const std::optional<std::string>& leaf,
+                             const NoticeSwitches& wanted) {
+  const TemporaryFolder folder;
+  std::string lines;
+  for (const Json& entry : entries) lines += write_json(entry) + '\n';
+  const auto path = create_session_file(folder.path(), {.cwd = "/w", .lines = lines});
+  return SessionView::read(path.value()).value().notices(leaf, wanted);
 }
 
 std::string notices_of(const TranscriptNotices& notices, const std::string& id) {
@@ -32,16 +45,16 @@ TEST(TranscriptNotices, SayWhatHappened) {
       "usage": {"input": 90000, "output": 1, "cacheRead": 0, "cacheWrite": 0},
       "diagnostics": [{"type": "anthropic_input_transformations", "details": {"transformations": [
         {"type": "thinking_dropped"}]}}]}}])");
-  const auto notices = compute_transcript_notices(entries, "d", all_on);
+  const auto notices = notices_in(entries, "d", all_on);
   EXPECT_EQ(notices.size(), 2);
   EXPECT_EQ(notices_of(notices, "b"),
             R"([{"kind":"cache_miss","missedTokens":30000,"missedCost":3.0,"idleMinutes":6},)"
             R"({"kind":"reasoning_dropped","provider":"anthropic","count":2,"reasons":["r"]}])");
   EXPECT_EQ(notices_of(notices, "c"),
             R"([{"kind":"summary_cost","source":"compaction","tokens":3,"cost":0.25}])");
-  EXPECT_EQ(notices_of(compute_transcript_notices(entries, "w", all_on), "a"),
+  EXPECT_EQ(notices_of(notices_in(entries, "w", all_on), "a"),
             R"([{"kind":"cache_warm","cost":0.5,"note":"n"}])");
-  EXPECT_TRUE(compute_transcript_notices(entries, "w", {}).empty());
+  EXPECT_TRUE(notices_in(entries, "w", {}).empty());
 
   EarlierReplies earlier;
   for (size_t i = 0; i < 3; ++i) earlier.add(entries[i].at("message"));
@@ -58,7 +71,7 @@ TEST(TranscriptNotices, TakeLongChainsAndCircles) {
                                  {"parentId", std::to_string(i - 1)},
                                  {"type", "usage"},
                                  {"kind", "cache_warm"}});
-  const auto notices = compute_transcript_notices(entries, std::nullopt, all_on);
+  const auto notices = notices_in(entries, std::nullopt, all_on);
   ASSERT_EQ(notices.size(), 1);
   EXPECT_EQ(notices.at("0").size(), count - 1);
 }

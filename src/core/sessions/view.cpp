@@ -25,13 +25,14 @@ namespace {
 
 constexpr size_t preview_length = 40;
 
-/// All that the view, its summary and its statistics are made of.
+/// All that the view, its summary, its statistics and its notices are made of.
 constexpr std::string_view view_keys[] = {
-    "type",    "id",        "parentId",        "timestamp",   "message", "role",
-    "content", "text",      "provider",        "model",       "usage",   "input",
-    "output",  "cacheRead", "cacheWrite",      "totalTokens", "cost",    "total",
-    "summary", "name",      "customType",      "display",     "data",    "thinkingLevel",
-    "status",  "profile",   "parentSessionId", "description",
+    "type",    "id",        "parentId",        "timestamp",   "message",    "role",
+    "content", "text",      "provider",        "model",       "usage",      "input",
+    "output",  "cacheRead", "cacheWrite",      "totalTokens", "cost",       "total",
+    "summary", "name",      "customType",      "display",     "data",       "thinkingLevel",
+    "status",  "profile",   "parentSessionId", "description", "kind",       "note",
+    "reason",  "details",   "transformations", "diagnostics", "stopReason",
 };
 
 /// The beginning of a text on one line.
@@ -99,6 +100,7 @@ void SessionView::take_in(const Json& entry, uint64_t offset, size_t size) {
   add_to_summary(entry, summary_);
   stats_.add(entry);
   active_time_.add(entry);
+  notice_source_.add(entry);
 
   const auto keep_text = [this](std::string_view text) { return keep(text); };
   const auto parent_id = string_member(entry, "parentId");
@@ -228,6 +230,23 @@ Result<ContextPage> SessionView::context_page(const ContextPageOptions& options)
   }
   context.at_leaf = TRY(branch_model(leaf));
   return context;
+}
+
+TranscriptNotices SessionView::notices(const std::optional<std::string>& leaf_id,
+                                       const NoticeSwitches& wanted) const {
+  TranscriptNotices notices;
+  if (!wanted.any()) return notices;
+  std::vector<size_t> parents;
+  parents.reserve(rows_.size());
+  for (const Row& row : rows_) parents.push_back(row.parent == none ? NoticeSource::no_entry : row.parent);
+  std::optional<size_t> leaf;
+  if (leaf_id) {
+    const auto found = rows_by_id_.find(*leaf_id);
+    leaf = found == rows_by_id_.end() ? NoticeSource::no_entry : found->second;
+  }
+  for (auto& [row, notice] : notice_source_.notices(parents, leaf, wanted))
+    if (rows_[row].id) notices[std::string(*rows_[row].id)].push_back(std::move(notice));
+  return notices;
 }
 
 Result<BranchModel> SessionView::branch_model(const std::optional<std::string>& leaf_id) const {

@@ -11,6 +11,7 @@
 #include "core/sessions/context_message.h"
 #include "core/sessions/info.h"
 #include "core/sessions/stats.h"
+#include "core/sessions/transcript_notices.h"
 #include "harness/session/reader.h"
 
 namespace corvid {
@@ -70,6 +71,9 @@ class SessionView {
   Result<ContextPage> context_page(const ContextPageOptions& options) const;
   Result<BranchModel> branch_model(const std::optional<std::string>& leaf_id) const;
 
+  /// The notices of the whole session, as they are for someone who looks at that leaf.
+  TranscriptNotices notices(const std::optional<std::string>& leaf_id, const NoticeSwitches& wanted) const;
+
   /// All branches as a JSON array of nodes. Entries that nothing branches off from are folded into the
   /// next one below.
   Result<std::string> tree_json() const;
@@ -112,6 +116,7 @@ class SessionView {
   SessionSummary summary_;
   SessionStats stats_;
   ActiveTime active_time_;
+  NoticeSource notice_source_;
   uint32_t tool_selection_ = none;  // its row
   std::unique_ptr<std::pmr::monotonic_buffer_resource> texts_ =
       std::make_unique<std::pmr::monotonic_buffer_resource>();

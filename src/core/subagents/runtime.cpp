@@ -51,9 +51,9 @@ AgentSessionOptions session_options(const SubagentProfile& profile) {
 
 SessionChoices choices_for(const AgentPaths& paths, const SubagentProfile& profile,
                            const std::optional<std::string>& model) {
-  SessionChoices choices{.thinking_level = profile.thinking, .options = session_options(profile)};
-  // Stands in the session's file: whoever goes on there later has no more tools than this.
-  if (!choices.options.mcp) choices.tool_names = profile.tools;
+  SessionChoices choices{.thinking_level = profile.thinking};
+  // Holds for the external engine too, should somebody go on there with it.
+  if (profile.mcp != "on") choices.tool_names = profile.tools;
   const size_t slash = model ? model->find('/') : std::string::npos;
   if (slash == std::string::npos) return choices;
   const std::string provider = model->substr(0, slash), id = model->substr(slash + 1);
@@ -156,42 +156,53 @@ Result<SubagentRecord> Subagents::start(const SubagentRequest& request, const Ca
   hold(record);
   // Known before others can see its file: no list may call it interrupted.
   runs_.with([&](auto& runs) { runs[id] = run; });
-  // Whoever stops the parent's run fires its token first, and then ends what stands here.
-  if (cancel.cancelled()) {
-    runs_.with([&](auto& runs) { runs.erase(id); });
-    return fail_cancelled();
-  }
-  auto started = start_session(
-      sessions_, {.cwd = request.parent.cwd,
-                  .backend = AgentBackendKind::quick,
-                  .choices = choices_for(paths, profile, request.model),
-                  .parent_session = request.parent.file,
-                  .id = id,
-                  .entries = {{"custom", custom_entry(descriptor_note(record, request.parent.file))},
-                              {"custom", custom_entry(status_note(SubagentStatus::queued))},
-                              {"session_info", {{"name", record.description}}}}});
-  Result<> begun = started ? Result<>() : std::unexpected(started.error());
-  if (begun) {
-    record.session_path = started->worker->place().file;
+  auto started = [&]() -> Result<SubagentRecord> {
+    // Whoever stops the parent's run fires its token first, and then ends what stands here.
+    if (cancel.cancelled()) return fail_cancelled();
+    const NewSession session{
+        .cwd = request.parent.cwd,
+        .backend = AgentBackendKind::quick,
+        .choices = choices_for(paths, profile, request.model),
+        .options = session_options(profile),
+        .parent_session = request.parent.file,
+        .id = id,
+        .entries = {{"custom", custom_entry(descriptor_note(record, request.parent.file))},
+                    {"custom", custom_entry(status_note(SubagentStatus::queued))},
+                    {"session_info", {{"name", record.description}}}}};
+    const auto worker = TRY(start_session(sessions_, session)).worker;
+    record.session_path = worker->place().file;
     hold(record);
-    const auto backend = std::dynamic_pointer_cast<AgentSession>(started->worker)->running_backend();
-    run->state.with([&](Run::State& state) {
-      state.worker = started->worker;
-      state.backend = backend;
-    });
-    const auto on_end = [run](const Result<RunOutcome>& outcome) {
-      run->state.with([&](Run::State& state) { state.outcome = outcome; });
-      run->ended.cancel();
-    };
-    begun = backend ? backend->promise_run({.given_up = run->given_up, .on_end = on_end})
-                    : fail("Subagent session closed before it finished");
+    const auto begun = begin(run, worker);
+    if (!begun) {
+      discard_session(sessions_, id, record.session_path);
+      return std::unexpected(begun.error());
+    }
+    return record;
+  }();
+  if (!started) runs_.with([&](auto& runs) { runs.erase(id); });
+  return started;
+}
+
+Result<> Subagents::begin(const SharedRun& run, const LiveSessions::Worker& worker) {
+  const auto backend = std::dynamic_pointer_cast<AgentSession>(worker)->running_backend();
+  if (!backend) return fail("Subagent session closed before it finished");
+  run->state.with([&](Run::State& state) {
+    state.worker = worker;
+    state.backend = backend;
+  });
+  const auto on_end = [run](const Result<RunOutcome>& outcome) {
+    run->state.with([&](Run::State& state) { state.outcome = outcome; });
+    run->ended.cancel();
+  };
+  TRY(backend->promise_run({.given_up = run->given_up, .on_end = on_end}));
+  // It was stopped, or its parent deleted, before it stood in line.
+  if (run->given_up.cancelled()) return fail_cancelled();
+  try {
+    tasks_.start("sub-agent", [this, run] { carry_out(run); });
+  } catch (const std::system_error& error) {
+    return fail("The subagent can't start: {}", error.what());
   }
-  if (!begun) {
-    runs_.with([&](auto& runs) { runs.erase(id); });
-    return std::unexpected(begun.error());
-  }
-  tasks_.start("sub-agent", [this, run] { carry_out(run); });
-  return record;
+  return {};
 }
 
 void Subagents::carry_out(const SharedRun& run) {
@@ -235,8 +246,9 @@ Subagents::Outcome Subagents::work(const SharedRun& run) {
     return {.status = SubagentStatus::failed,
             .error = fmt::format("Subagent reached its turn limit ({}) without completing the task.",
                                  *run->turn_limit)};
-  if (!begun || (backend->closing().cancelled() && !run->given_up.cancelled()))
+  if (backend->closing().cancelled() && !run->given_up.cancelled())
     return {.status = SubagentStatus::failed, .error = "Subagent session closed before it finished"};
+  if (!begun) return {.status = SubagentStatus::failed, .error = begun.error().message};
   if (!outcome && outcome.error().kind != ErrorKind::cancelled)
     return {.status = SubagentStatus::failed, .error = outcome.error().message};
   if (outcome && outcome->end == RunEnd::failed)

@@ -71,6 +71,7 @@ class Subagents {
   };
 
   SharedRun run_of(const std::string& id) const;
+  Result<> begin(const SharedRun& run, const LiveSessions::Worker& worker);
   void carry_out(const SharedRun& run);
   Outcome work(const SharedRun& run);
   Outcome follow(const SharedRun& run);

@@ -139,12 +139,13 @@ TEST(Compaction, AConversationGoesOnWhateverTheWindowHolds) {
   struct Case {
     const char* description;
     uint64_t known_window, real_window;
-    size_t earlier_prompts, prompt_size;
+    size_t earlier_prompts, prompt_size, rules_size = 0;
   };
   for (const Case& test_case : {
            Case{"after a switch to a smaller model", 8000, 8000, 40, 1000},
            Case{"with a log that alone is too long", 8000, 8000, 0, 100'000},
            Case{"with both", 8000, 8000, 10, 100'000},
+           Case{"with rules of the project that alone are too long", 8000, 8000, 10, 1000, 100'000},
            Case{"when the window is smaller than it was said to be", 64'000, 8000, 40, 1000},
            Case{"when nobody knows the window", 0, 8000, 40, 100'000},
        }) {
@@ -154,11 +155,13 @@ TEST(Compaction, AConversationGoesOnWhateverTheWindowHolds) {
       test.script({say(std::string(2000, 'r'))});
       ASSERT_TRUE(test.harness.prompt(std::string(2000, 'p')));
     }
-    ASSERT_TRUE(test.harness.change_settings(
-        [&](HarnessSettings& settings) { settings.model.context_window = test_case.known_window; }));
+    ASSERT_TRUE(test.harness.change_settings([&](HarnessSettings& settings) {
+      settings.model.context_window = test_case.known_window;
+      settings.system_prompt = std::string(test_case.rules_size, 'r');
+    }));
     for (int i = 0; i < 100; ++i)
       test.provider->add_response([&](const ProviderContext& request) {
-        uint64_t tokens = 0;
+        uint64_t tokens = request.system_prompt.value_or("").size() / 4;
         for (const SharedMessage& message : request.messages) tokens += estimate_message_tokens(*message);
         if (tokens <= test_case.real_window) return say("answer");
         AssistantMessage refusal = say("", StopReason::error);

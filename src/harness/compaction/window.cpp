@@ -8,8 +8,6 @@
 namespace corvid {
 namespace {
 
-constexpr int64_t bytes_per_token = 4;
-
 // Lower case, as the services and their like word it.
 constexpr std::string_view too_long_errors[] = {
     "prompt is too long", "context_length_exceeded",

@@ -12,6 +12,8 @@
 
 namespace corvid {
 
+inline constexpr int64_t bytes_per_token = 4;  // roughly
+
 /// The settings for a window of so many tokens; 0: nobody knows.
 CompactionSettings fit_to_window(CompactionSettings settings, uint64_t window);
 

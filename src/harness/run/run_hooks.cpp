@@ -53,7 +53,14 @@ AssistantEventStream RunHooks::stream_reply(const ProviderContext& context) {
   const Model& model = settings_.model;
   const auto provider = std::ranges::find(settings_.providers, model.provider, &ModelProvider::name);
   if (provider == settings_.providers.end()) return refuse_request(model);
-  return (*provider)->stream(model, context, request_options(harness_, settings_, run_.token()));
+  const StreamOptions options = request_options(harness_, settings_, run_.token());
+  // Whatever a project's files tell the agent must leave half of the window to the conversation.
+  const uint64_t room = window_ / 2 * bytes_per_token;
+  if (room == 0 || !context.system_prompt || context.system_prompt->size() <= room)
+    return (*provider)->stream(model, context, options);
+  ProviderContext shortened = context;
+  shortened.system_prompt = leave_out_middle(*context.system_prompt, room);
+  return (*provider)->stream(model, shortened, options);
 }
 
 std::vector<SharedMessage> RunHooks::convert_messages(std::vector<SharedMessage> messages) {
@@ -84,9 +91,9 @@ std::optional<std::vector<SharedMessage>> RunHooks::before_request(
 std::optional<std::vector<SharedMessage>> RunHooks::shorten(
     const std::vector<SharedMessage>& messages) const {
   if (window_ == 0) return std::nullopt;
-  const auto window = static_cast<int64_t>(window_);
-  const int64_t reply = fit_to_window(settings_.compaction, window_).reserve_tokens / 4;
-  auto shortened = shorten_long_texts(messages, window - reply);
+  // Tools, system prompt and a useful reply need the rest.
+  const int64_t rest = fit_to_window(settings_.compaction, window_).reserve_tokens;
+  auto shortened = shorten_long_texts(messages, static_cast<int64_t>(window_) - rest);
   if (!shortened) return std::nullopt;
   const auto newest = harness_.settings();
   return newest && newest->compaction.enabled ? std::move(shortened) : std::nullopt;

@@ -1,5 +1,6 @@
 #include "harness/session/durable_store.h"
 
+#include "base/log.h"
 #include "harness/session/entry_line.h"
 #include "harness/session/reader.h"
 
@@ -19,14 +20,26 @@ EntryWriter write_to(const std::string& path) {
   };
 }
 
+/// Returns the id of its entry.
+Result<std::string> add_line(SessionState& state, const Json& line) {
+  auto entry = TRY(any_entry_from_session_file_json(line));
+  std::string id = entry.id;
+  TRY(state.add_read_entry(std::move(entry)));
+  return id;
+}
+
 Result<SessionHandle> load(const std::string& path) {
   auto reader = TRY(SessionReader::open(path));
   SessionState state;
   std::optional<std::string> last_id;
   while (const Json* line = TRY(reader.next())) {
-    auto entry = TRY(entry_from_session_file_json(*line));
-    last_id = entry.id;
-    TRY(state.add_read_entry(std::move(entry)));
+    // An odd line of another program costs only itself, not the conversation.
+    const auto id = add_line(state, *line);
+    if (id)
+      last_id = *id;
+    else
+      log_warn("corvid_harness::session", "skipping a session line that nothing can follow",
+               {{"path", path}, {"error", id.error().message}});
   }
   TRY(state.set_lane_leaf("main", last_id));
   const SessionHeader& header = reader.header();

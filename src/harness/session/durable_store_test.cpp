@@ -196,9 +196,18 @@ TEST(DurableStore, OpensWhatOtherProgramsLeave) {
                         R"({"type":"x","id":"b","parentId":"a"})"
                         "\nnonsense\n"),
               ElementsAre("a", "b", "new"));
-  EXPECT_THAT(ids_after("{\"type\":\"x\",\"id\":\"a\"}\n{\"type\":\"x\"}\n"), ElementsAre("missing id"));
-  EXPECT_THAT(ids_after("{\"type\":\"x\",\"id\":\"a\"}\n{\"type\":\"x\",\"id\":\"a\"}\n"),
-              ElementsAre("Session id already exists: a"));
+  // Each line after the first is odd in its own way.
+  EXPECT_THAT(ids_after(R"({"type":"x","id":"a"})"
+                        "\n"
+                        R"({"type":"compaction","id":"b","parentId":"a"})"
+                        "\n"
+                        R"({"id":"c","parentId":"b"})"
+                        "\n"
+                        R"({"type":"x","id":"a","parentId":"c"})"
+                        "\n"
+                        R"({"type":"message","parentId":"c","message":{"role":"user","content":"x"}})"
+                        "\n[]\n"),
+              ElementsAre("a", "b", "c", "new"));
   EXPECT_EQ(open_durable_session_store(folder.path(), "abc").error(),
             (Error{"Session abc not found", ErrorKind::not_found}));
 }

@@ -163,6 +163,15 @@ void write_content(JsonObject& json, const RawEntry& entry) {
   json = std::move(whole);
 }
 
+SessionEntry make_entry(const Json& json, std::string_view id, EntryContent content) {
+  const auto parent_id = string_member(json, "parentId");
+  const auto timestamp = string_member(json, "timestamp").and_then(parse_iso_time);
+  return {.id = std::string(id),
+          .content = std::move(content),
+          .parent_id = parent_id ? std::optional(std::string(*parent_id)) : std::nullopt,
+          .timestamp = timestamp.value_or(0)};
+}
+
 }  // namespace
 
 Result<SessionEntry> entry_from_session_file_json(const Json& json) {
@@ -171,13 +180,14 @@ Result<SessionEntry> entry_from_session_file_json(const Json& json) {
   if (!type) return fail(ErrorKind::invalid, "session entry missing type");
   const auto id = string_member(json, "id");
   if (!id) return fail(ErrorKind::invalid, "missing id");
-  auto content = TRY(read_content(json, *type));
-  const auto parent_id = string_member(json, "parentId");
-  const auto timestamp = string_member(json, "timestamp").and_then(parse_iso_time);
-  return SessionEntry{.id = std::string(*id),
-                      .content = std::move(content),
-                      .parent_id = parent_id ? std::optional(std::string(*parent_id)) : std::nullopt,
-                      .timestamp = timestamp.value_or(0)};
+  return make_entry(json, *id, TRY(read_content(json, *type)));
+}
+
+Result<SessionEntry> any_entry_from_session_file_json(const Json& json) {
+  auto entry = entry_from_session_file_json(json);
+  const auto id = string_member(json, "id");
+  if (entry || !id) return entry;
+  return make_entry(json, *id, RawEntry{json});
 }
 
 Result<Json> session_entry_to_file_json(const SessionEntry& entry) {

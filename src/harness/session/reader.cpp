@@ -1,5 +1,6 @@
 #include "harness/session/reader.h"
 
+#include <cstring>
 #include <ranges>
 
 #include "base/json_scratch.h"
@@ -60,12 +61,15 @@ Result<const Json*> SessionReader::next(std::string_view containing) {
   State& state = *state_;
   while (TRY(state.lines.next())) {
     const std::string_view line = state.lines.line();
-    if (line.find_first_not_of(" \t\r") == line.npos || !line.contains(containing)) continue;
-    const Json* entry = state.parse_entry();
-    if (!entry) continue;
+    if (line.find_first_not_of(" \t\r") == line.npos) continue;
+    // Many times faster than string_view::contains.
+    const bool is_wanted =
+        containing.empty() || memmem(line.data(), line.size(), containing.data(), containing.size());
+    const Json* entry = is_wanted ? state.parse_entry() : nullptr;
+    if (is_wanted && !entry) continue;
     state.last_offset = state.lines.offset();
     state.last_size = line.size();
-    return entry;
+    if (entry) return entry;
   }
   return nullptr;
 }
@@ -106,13 +110,37 @@ Result<std::string> read_session_line(const OpenFile& file, uint64_t offset, siz
   return line;
 }
 
+namespace {
+
+/// Of an entry's line.
+struct Place {
+  uint64_t offset;
+  size_t size;
+  std::optional<std::string> parent_id;
+};
+
+/// The last place's line first. Those that follow one another in the file are read together.
+Result<std::string> read_lines(const std::string& path, const std::vector<Place>& places) {
+  size_t size = 0;
+  for (const Place& place : places) size += place.size + 1;
+  std::string lines(size, '\n');
+  const auto file = TRY(open_file(path));
+  size_t start = 0;
+  for (auto place = places.rbegin(); place != places.rend();) {
+    const uint64_t offset = place->offset;
+    uint64_t end = offset;
+    for (; place != places.rend() && place->offset == end; ++place) end += place->size + 1;
+    // Without the last line's end, which the file may lack.
+    TRY(read_at(file.descriptor, offset, {lines.data() + start, end - offset - 1}));
+    start += end - offset;
+  }
+  return lines;
+}
+
+}  // namespace
+
 Result<std::string> read_branch_lines(const std::string& path, const std::optional<std::string>& leaf_id,
                                       const std::function<void(const Json&)>& on_entry) {
-  struct Place {
-    uint64_t offset;
-    size_t size;
-    std::optional<std::string> parent_id;
-  };
   std::unordered_map<std::string, Place> places;
   std::optional<std::string> id;  // of the last entry that has one
   std::optional<Place> nameless;  // the last entry, if it has none but follows another
@@ -146,14 +174,7 @@ Result<std::string> read_branch_lines(const std::string& path, const std::option
     branch.push_back(found.mapped());
     id = branch.back().parent_id;
   }
-  std::string lines;
-  const auto file = TRY(open_file(path));
-  for (const Place& place : std::views::reverse(branch)) {
-    const size_t start = lines.size();
-    lines.resize(start + place.size + 1, '\n');
-    TRY(read_at(file.descriptor, place.offset, {lines.data() + start, place.size}));
-  }
-  return lines;
+  return read_lines(path, branch);
 }
 
 }  // namespace corvid

@@ -43,7 +43,7 @@ class SessionReader {
   /// Where the line of that entry begins in the file, and the line without its end.
   uint64_t offset() const;
   std::string_view line() const;
-  /// Behind the last entry that `next` has given.
+  /// Behind the last entry that `next` has given or passed over.
   SessionBookmark bookmark() const;
   /// A reader that goes on there; nothing when that entry doesn't stand there any more.
   static std::optional<SessionReader> resume(const std::string& path, const SessionBookmark& bookmark,

@@ -17,13 +17,11 @@ Answer forward(RpcSession& session, const Json& command) {
 }
 
 Answer abort_run(RpcSession& session, const Json& command) {
-  session.note_abort(true);
-  return session.request(command);
+  return session.abort(command);
 }
 
 Answer prompt(RpcSession& session, const Json& command) {
-  session.note_abort(false);
-  return session.request(command);
+  return session.prompt(command);
 }
 
 Answer get_state(RpcSession& session, const Json& /*command*/) {

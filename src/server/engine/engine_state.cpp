@@ -8,8 +8,14 @@ namespace {
 // Not every prompt has a run: some are commands of the engine's own.
 constexpr std::chrono::seconds time_to_begin{1};
 
+void set_busy(EngineState& state, bool busy) {
+  if (!busy) state.run_over.cancel();
+  if (busy && !state.busy) state.run_over = CancelToken();
+  state.busy = busy;
+}
+
 void set_streaming(EngineState& state, bool streaming) {
-  state.busy = streaming;
+  set_busy(state, streaming);
   state.prompted_at.reset();
   if (!state.value.is_object()) return;
   state.value.get_object()["isStreaming"] = streaming;
@@ -20,7 +26,7 @@ void set_streaming(EngineState& state, bool streaming) {
 
 void EngineState::take_report(const Json& report) {
   const Json* streaming = find_member(report, "isStreaming");
-  busy = streaming && *streaming == Json(true);
+  set_busy(*this, streaming && *streaming == Json(true));
   value = report;
   if (!value.is_object()) return;
   JsonObject& members = value.get_object();

@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 
+#include "base/cancel.h"
 #include "base/json.h"
 
 namespace corvid::server {
@@ -15,6 +16,7 @@ struct EngineState {
 
   Json value;                             // as clients get it
   bool busy = false;                      // a run is active
+  CancelToken run_over;                   // fires at the end of the newest
   std::map<std::string, Json> questions;  // events of extensions that wait for the user's answer, by id
   bool abort_requested = false;
   /// When the engine took a prompt whose run hasn't begun.

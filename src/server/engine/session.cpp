@@ -17,6 +17,8 @@ constexpr size_t event_room = 2048;
 constexpr size_t event_bytes = 16 << 20;
 // Between asking the engine's processes to end and killing them.
 constexpr std::chrono::seconds grace{1};
+// For an engine to end its run.
+constexpr std::chrono::milliseconds abort_patience{1800};
 const Error gone{"nimbo rpc process exited"};
 const Error deaf{"nimbo RPC stdin is closed"};
 
@@ -131,13 +133,34 @@ bool RpcSession::over() const {
 
 Result<Json> RpcSession::request(Json command) {
   std::string question(string_member(command, "type").value_or(""));
-  return ask(std::move(command), std::move(question));
+  return ask(std::move(command), std::move(question), patience_);
 }
 
-Result<Json> RpcSession::ask(Json command, std::string question) {
+Result<Json> RpcSession::prompt(const Json& command) {
+  state_.with([&](EngineState& state) { state.abort_requested = false; });
+  return request(command);
+}
+
+Result<Json> RpcSession::abort(const Json& command) {
+  const auto until = std::chrono::steady_clock::now() + abort_patience;
+  const auto run_over = state_.with([](EngineState& state) {
+    state.abort_requested = true;
+    return state.busy ? std::optional(state.run_over) : std::nullopt;
+  });
+  auto answer = ask(command, "abort", abort_patience);
+  const bool deaf = !answer && answer.error().kind == ErrorKind::timed_out;
+  if (!deaf && !(run_over && run_over->sleep_for(until - std::chrono::steady_clock::now()))) return answer;
+  log_warn(log_target, "the engine doesn't end its run, and is ended itself", {{"session", place().id}});
+  given_up_ = true;
+  tell(JsonObject{{"type", "agent_settled"}, {"aborted", true}});
+  child_->stop();
+  return nullptr;
+}
+
+Result<Json> RpcSession::ask(Json command, std::string question, std::chrono::nanoseconds patience) {
   if (!string_member(command, "id")) command.get_object()["id"] = fmt::format("corvid-{}", next_request_++);
   if (!started_ || over()) return std::unexpected(deaf);
-  auto answer = child_->request(command, patience_, CancelToken::none(),
+  auto answer = child_->request(command, patience, CancelToken::none(),
                                 [&](const Json& response) { return take_response(question, response); });
   if (answer) return answer;
   switch (answer.error().kind) {
@@ -155,7 +178,7 @@ Result<Json> RpcSession::ask_extension(const std::string& method, Json parameter
     return fail("corvid agent extension is required for {}; set CORVID_AGENT_EXTENSION", method);
   const ControlRequest asked = control_->begin_request(method);
   const Json message{{"id", asked.id()}, {"method", method}, {"params", std::move(parameters)}};
-  TRY(ask({{"type", "prompt"}, {"message", "/corvid-host " + write_json(message)}}, "extension"));
+  TRY(ask({{"type", "prompt"}, {"message", "/corvid-host " + write_json(message)}}, "extension", patience_));
   return asked.wait(patience_, CancelToken::none());
 }
 
@@ -167,7 +190,7 @@ Result<> RpcSession::send(const Json& line) {
 // What it tells.
 
 void RpcSession::take_event(Json event, size_t size) {
-  if (is_response(event)) return;  // that nobody waits for any more
+  if (given_up_ || is_response(event)) return;  // nobody waits for it any more
   identity_.with(std::mem_fn(&Identity::events))
       ->set_room(std::clamp(event_bytes / (size + 1), size_t{64}, event_room));
   events_.take(std::move(event), size);
@@ -252,10 +275,6 @@ Json RpcSession::debug_info() const {
           {"uptimeMs", std::chrono::duration_cast<std::chrono::milliseconds>(uptime).count()}};
 }
 
-void RpcSession::note_abort(bool requested) {
-  state_.with([&](EngineState& state) { state.abort_requested = requested; });
-}
-
 void RpcSession::forget_question(const std::string& id) {
   state_.with([&](EngineState& state) { state.questions.erase(id); });
 }
@@ -277,7 +296,7 @@ std::string RpcSession::system_prompt() {
     if (const auto text = string_member(*answer, "systemPrompt"); text && !text->empty())
       return std::string(*text);
   const SessionPlace here = place();
-  const auto chosen = read_tool_selection(here.file);
+  const auto chosen = record().tools;
   return sessions_.tool_sources().system_prompt(paths(), here.cwd,
                                                 chosen ? *chosen : load_default_tools(paths(), here.cwd));
 }

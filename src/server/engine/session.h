@@ -38,12 +38,18 @@ class RpcSession {
   Result<Json> request(Json command);
   /// The same for the agent extension inside the engine. Fails at once when it has none.
   Result<Json> ask_extension(const std::string& method, Json parameters);
+  /// Has it begin a run, or queue the message.
+  Result<Json> prompt(const Json& command);
+  /// Has it end its run. An engine that doesn't within two seconds is ended itself.
+  Result<Json> abort(const Json& command);
   /// Writes a line that gets no answer.
   Result<> send(const Json& line);
 
   /// Changes when the engine goes to another session.
   SessionPlace place() const;
   const AgentPaths& paths() const { return sessions_.paths(); }
+  /// What its file says about how it is run.
+  SessionRecord record() const { return sessions_.record(place().file); }
   /// As the engine reported it last, and its events since.
   Json state() const;
   bool busy() const;
@@ -55,7 +61,6 @@ class RpcSession {
   /// Both ask the engine. What it doesn't answer stays as it was.
   void refresh_state();
   void refresh_context_usage();
-  void note_abort(bool requested);
   void forget_question(const std::string& id);
 
   /// The engine may work on another session now: asks which, and has commands for either wait until then.
@@ -81,7 +86,7 @@ class RpcSession {
   };
 
   Result<> launch(ProcessCommand command);
-  Result<Json> ask(Json command, std::string question);
+  Result<Json> ask(Json command, std::string question, std::chrono::nanoseconds patience);
   std::string system_prompt();
 
   // In the thread that reads the engine's output.
@@ -107,6 +112,7 @@ class RpcSession {
   PieceJoiner events_{[this](Json event) { tell(std::move(event)); }};
 
   std::atomic<bool> dismissed_ = false;
+  std::atomic<bool> given_up_ = false;  // its run was declared over, whatever it still says
   mutable std::mutex life_mutex_;
   std::condition_variable life_changed_;
   Life life_;

@@ -37,7 +37,7 @@ Result<> apply(const SessionChoices& choices, RpcSession& session) {
 
 // The choice that an earlier engine was given. Without an extension the engine has its own tools.
 void restore_tools(RpcSession& session) {
-  if (const auto names = read_tool_selection(session.place().file))
+  if (const auto names = session.record().tools)
     (void)session.ask_extension("set_tools", {{"toolNames", to_json(*names)}});
 }
 

@@ -32,7 +32,7 @@ namespace {
 // The router has taken the first slash off.
 std::string file_path_from_route(const http::Request& request) {
   const std::string& rest = request.parameters[0];
-  return '/' + rest.substr(std::min(rest.find_first_not_of('/'), rest.size()));
+  return path_meant_by('/' + rest.substr(std::min(rest.find_first_not_of('/'), rest.size())));
 }
 
 template <Record T>
@@ -170,13 +170,6 @@ struct MoveBody {
 constexpr Field move_body_fields[]{field<&MoveBody::destination>("destination")};
 constexpr FieldList MoveBody::fields = move_body_fields;
 
-struct RenameBody {
-  std::string name;
-  static const FieldList fields;
-};
-constexpr Field rename_body_fields[]{field<&RenameBody::name>("name")};
-constexpr FieldList RenameBody::fields = rename_body_fields;
-
 struct AllowLinkBody {
   std::string target;
   static const FieldList fields;
@@ -234,8 +227,9 @@ http::Response move_file(AppState& state, http::Request& request, const std::str
   const auto body = TRY_OR_ANSWER(read_file_body<MoveBody>(request));
   if (!body.destination.starts_with('/'))
     return json_error_response(400, "destination must be an absolute path");
-  if (!path_within_allowed_roots(state.workspace_roots, body.destination)) return access_denied();
-  return answer_path(move_entry(entry, body.destination));
+  const std::string destination = path_meant_by(body.destination);
+  if (!path_within_allowed_roots(state.workspace_roots, destination)) return access_denied();
+  return answer_path(move_entry(entry, destination));
 }
 
 http::Response rename_file_or_folder(AppState& state, http::Request& request, const std::string& path,
@@ -243,14 +237,14 @@ http::Response rename_file_or_folder(AppState& state, http::Request& request, co
   const std::string entry = entry_place(path);
   if (is_project_root(state, entry)) return json_error_response(400, "Refusing to rename a project root");
   if (!entry_and_target_allowed(state, entry)) return access_denied();
-  const auto body = TRY_OR_ANSWER(read_file_body<RenameBody>(request));
+  const auto body = TRY_OR_ANSWER(read_file_body<NameBody>(request));
   return answer_path(rename_entry(entry, body.name));
 }
 
 http::Response make_subfolder(AppState& state, http::Request& request, const std::string& path,
                               const FileRequestQuery&) {
   if (!path_within_allowed_roots(state.workspace_roots, path)) return access_denied();
-  const auto body = TRY_OR_ANSWER(read_file_body<RenameBody>(request));
+  const auto body = TRY_OR_ANSWER(read_file_body<NameBody>(request));
   return answer_path(create_folder(path, body.name));
 }
 

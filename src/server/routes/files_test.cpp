@@ -7,6 +7,7 @@ namespace corvid::server {
 namespace {
 
 using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 
 struct FileRoutes : RoutesTest {
@@ -64,6 +65,26 @@ TEST_F(FileRoutes, JudgePathsByWhereTheyLead) {
   EXPECT_EQ(ask("DELETE", "files" + folder.path()), denied);
 }
 
+TEST_F(FileRoutes, FindNamesThatAreNoTextByWhatIsShown) {
+  const std::string shown = project + "/b\uFFFDd/n\uFFFD.txt";
+  create_folders(project +
+                 "/b\xFF"
+                 "d")
+      .value();
+  write_file(project +
+                 "/b\xFF"
+                 "d/n\xFE.txt",
+             "two\n")
+      .value();
+  EXPECT_THAT(get(shown, "read"), HasSubstr("two"));
+  EXPECT_THAT(post(shown, "rename", {{"name", "plain"}}), StartsWith("200 "));
+  EXPECT_TRUE(is_file(project + "/b\xFF"
+                                "d/plain"));
+  write_file(project + "/x\xFE", "").value();
+  write_file(project + "/x\xFF", "").value();
+  EXPECT_THAT(ask("DELETE", "files" + project + "/x\uFFFD"), Not(StartsWith("200 ")));
+}
+
 TEST_F(FileRoutes, SaveWhatNobodyElseHasChanged) {
   const std::string file = project + "/a.txt";
   const auto save = [&](const std::string& text, const std::string& base) {
@@ -108,6 +129,8 @@ TEST_F(FileRoutes, TakeWholeFolders) {
       HasSubstr(R"("errors":[{"name":"sub","error":"Cannot replace a directory or symbolic link"}])"));
   EXPECT_EQ(read_file(project + "/a.txt").value(), "2");
   EXPECT_THAT(text(upload("", {{"x", "1"}}, "--x\r\nContent-Dis")), StartsWith("400 "));
+  EXPECT_THAT(text(upload("", {{"none/deep/" + std::string(300, 'x'), "1"}})), HasSubstr("name too long"));
+  EXPECT_FALSE(exists(project + "/none"));
   EXPECT_FALSE(exists(project + "/x"));
   EXPECT_EQ(post(project, "upload-check", {{"paths", {"a.txt", "sub", "y"}}}),
             R"(200 {"conflicts":["a.txt","sub"],"nonReplaceable":["sub"]})");

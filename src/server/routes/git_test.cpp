@@ -100,14 +100,20 @@ TEST_F(GitRoutesTest, KeepsCheckoutsSideBySide) {
   EXPECT_EQ(remove(top, true), R"(400 {"error":"Cannot remove the main worktree"})");
   EXPECT_EQ(remove("/etc", true), R"(400 {"error":"Not a worktree of this repository"})");
   EXPECT_EQ(remove(path, true), R"(200 {"success":true})");
-  EXPECT_FALSE(exists(path));
+  EXPECT_FALSE(exists(beside)) << "it was made for this one";
 }
 
-TEST_F(GitRoutesTest, RemovesWhatAKilledCreationHasLeft) {
+TEST_F(GitRoutesTest, RemovesWhatAKilledChangeHasLeft) {
   ASSERT_THAT(add("side"), StartsWith("200"));
   ASSERT_TRUE(write_file(top + "/.git/worktrees/side/locked", "initializing"));
-  EXPECT_THAT(remove(beside + "/side", false), StartsWith("400"));
+  EXPECT_THAT(remove(beside + "/side", false), StartsWith("409")) << "so that pages ask";
   EXPECT_THAT(remove(beside + "/side", true), StartsWith("200"));
+  ASSERT_THAT(add("side"), StartsWith("200"));
+  ASSERT_TRUE(remove_file(beside + "/side/.git"));
+  ASSERT_TRUE(write_file(beside + "/side/rest", ""));
+  EXPECT_THAT(remove(beside + "/side", false), StartsWith("409")) << "its removal was killed";
+  EXPECT_THAT(remove(beside + "/side", true), StartsWith("200"));
+  EXPECT_FALSE(exists(beside));
   ASSERT_THAT(add("other"), StartsWith("200"));
   ASSERT_TRUE(write_file(top + "/.git/worktrees/other/locked", "on a disk that isn't here"));
   EXPECT_THAT(remove(beside + "/other", true), StartsWith("400"));
@@ -134,6 +140,11 @@ TEST_F(GitRoutesTest, OpensNoFolderThatAForgedRepositoryNames) {
   ASSERT_TRUE(write_file(forged + "/.git", "gitdir: " + project + "/.git/worktrees/real\n"));
   EXPECT_THAT(get("worktrees", "cwd=" + forged), HasSubstr(R"("projectRoot":")" + forged));
   EXPECT_FALSE(opens(project) || opens(folder / "real"));
+  const Json branch{{"cwd", forged}, {"branch", "x"}};
+  EXPECT_THAT(ask("POST", "worktrees", write_json(branch)), StartsWith("403"));
+  const Json worktree{{"cwd", forged}, {"path", folder / "real"}, {"force", true}};
+  EXPECT_THAT(ask("DELETE", "worktrees", write_json(worktree)), StartsWith("403"));
+  EXPECT_TRUE(exists(folder / "real"));
 
   // Settings that call another folder the checkout.
   run({"-C", top, "config", "core.worktree", home});

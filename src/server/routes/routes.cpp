@@ -2,6 +2,9 @@
 
 namespace corvid::server {
 
+constexpr Field name_body_fields[]{field<&NameBody::name>("name")};
+constexpr FieldList NameBody::fields = name_body_fields;
+
 http::Response not_built(AppState&, http::Request&) {
   return json_error_response(501, "This part of the API is not built yet");
 }

@@ -23,6 +23,12 @@ struct Route {
   Waits waits = Waits::maybe;
 };
 
+/// What something shall be called.
+struct NameBody {
+  std::string name;
+  static const FieldList fields;
+};
+
 /// Stands in the rows whose work isn't built yet.
 http::Response not_built(AppState& state, http::Request& request);
 

@@ -17,13 +17,6 @@
 namespace corvid::server {
 namespace {
 
-struct RenameBody {
-  std::string name;
-  static const FieldList fields;
-};
-constexpr Field rename_body_fields[]{field<&RenameBody::name>("name")};
-constexpr FieldList RenameBody::fields = rename_body_fields;
-
 struct DeleteManyBody {
   std::vector<std::string> ids;
   static const FieldList fields;
@@ -137,19 +130,22 @@ class Deletion {
   /// How many files are gone; an error when the session's own isn't.
   Result<uint64_t> remove(const std::string& path) {
     const auto own = std::ranges::find(sessions_, to_utf8(path), &SessionInfo::path);
-    uint64_t removed = 0;
-    if (own != sessions_.end())
-      for (const SessionInfo& session : sessions_)
-        if (session.path != own->path && is_child(session, own->id))
-          state_.sessions->remove(session.id, [&] { removed += remove_one(session.path).has_value(); });
+    if (own == sessions_.end()) {
+      TRY(remove_one(path));
+      return 1;
+    }
+    const std::string id = own->id;
+    const bool was_at_work = state_.sessions->find(id) != nullptr;
     Result<> gone;
-    const auto remove_own = [&] { gone = remove_one(path); };
-    if (own == sessions_.end())
-      remove_own();
-    else
-      state_.sessions->remove(own->id, remove_own);
+    state_.sessions->remove(id, [&] { gone = remove_one(path); });
     TRY(gone);
-    return removed + 1;
+    // Until then it may have handed on more work.
+    if (was_at_work) sessions_ = TRY(state_.session_index.refresh(Detail::full));
+    uint64_t removed = 1;
+    for (const SessionInfo& session : sessions_)
+      if (is_child(session, id))
+        state_.sessions->remove(session.id, [&] { removed += remove_one(session.path).has_value(); });
+    return removed;
   }
 
  private:
@@ -233,7 +229,7 @@ http::Response fork_session(AppState& state, const std::string& id, const ForkBo
 }  // namespace
 
 http::Response rename_session(AppState& state, http::Request& request) {
-  const auto body = TRY_OR_ANSWER(http::read_body<RenameBody>(request));
+  const auto body = TRY_OR_ANSWER(http::read_body<NameBody>(request));
   const auto named = store_name(state, request.parameters[0], std::string(trim(body.name)));
   return answer_naming(named, {{"ok", true}});
 }

@@ -1,7 +1,6 @@
 // Looking at a stored session: as a whole, page by page, and entry by entry.
 #include "base/text.h"
 #include "core/sessions/reference.h"
-#include "core/sessions/transcript_notices.h"
 #include "core/sessions/view.h"
 #include "harness/session/entry_json.h"
 #include "http/body.h"
@@ -103,35 +102,11 @@ Result<EntriesPage> read_entries_page(const std::string& path, const EntriesQuer
   return page;
 }
 
-/// All entries without what was said, which is nearly all of a long conversation.
-Result<std::vector<Json>> read_entries_without_content(const std::string& path) {
-  std::vector<Json> entries;
-  auto reader = TRY(SessionReader::open(path));
-  while (const Json* entry = TRY(reader.next())) {
-    if (!entry->is_object()) continue;
-    JsonObject kept;
-    for (const auto& [key, value] : entry->get_object())
-      if (key != "message") kept[key] = value;
-    if (const Json* message = find_member(*entry, "message"); message && message->is_object()) {
-      JsonObject about;
-      for (const auto& [key, value] : message->get_object())
-        if (key != "content" && key != "details") about[key] = value;
-      kept["message"] = std::move(about);
-    }
-    entries.emplace_back(std::move(kept));
-  }
-  return entries;
-}
-
 /// Puts beside the page's messages what the user wants to be told of.
-Result<> add_notices(const AppState& state, const std::string& path, const SessionView& view,
-                     const std::optional<std::string>& leaf_id, ContextPage& page) {
+void add_notices(const AppState& state, const SessionView& view, const std::optional<std::string>& leaf_id,
+                 ContextPage& page) {
   const NoticeSwitches wanted = load_settings(state.paths, view.summary().header.cwd).notices;
-  if (!wanted.any()) return {};
-  const std::vector<Json> entries = TRY(read_entries_without_content(path));
-  add_transcript_notices_json(page.messages, page.entry_ids,
-                              compute_transcript_notices(entries, leaf_id, wanted));
-  return {};
+  add_transcript_notices_json(page.messages, page.entry_ids, view.notices(leaf_id, wanted));
 }
 
 /// What an answer about a whole session takes from its entries.
@@ -148,7 +123,7 @@ struct SessionDetail {
 Result<SessionDetail> read_detail(AppState& state, const std::string& path, const ContextPageOptions& page) {
   const auto view = TRY(state.recent_views.look_at(path));
   ContextPage context = TRY(view->context_page(page));
-  TRY(add_notices(state, path, *view, view->leaf_id(), context));
+  add_notices(state, *view, view->leaf_id(), context);
   std::string tree = TRY(view->tree_json());
   return SessionDetail{view->summary(), std::move(context), std::move(tree),   view->entry_count(),
                        view->leaf_id(), view->stats(),      view->active_ms(), view->tool_selection()};
@@ -240,7 +215,7 @@ http::Response get_session_context(AppState& state, http::Request& request) {
   const auto page = [&]() -> Result<ContextPage> {
     const auto view = TRY(state.recent_views.look_at(path));
     ContextPage context = TRY(view->context_page(options));
-    TRY(add_notices(state, path, *view, query.leaf_id ? query.leaf_id : view->leaf_id(), context));
+    add_notices(state, *view, query.leaf_id ? query.leaf_id : view->leaf_id(), context);
     return context;
   }();
   if (!page) return internal_error_response(page.error());

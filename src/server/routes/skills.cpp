@@ -59,7 +59,7 @@ bool is_near_skills(const AppState& state, const std::string& place,
   // Links may lead to further ones.
   const std::string& searched = project ? *project : state.paths.agent_dir;
   for (const Resource& skill : find_resources(state.paths, searched, ResourceKind::skills).found)
-    folders.push_back(parent_path(absolute_normalized_path(skill.path)));
+    folders.push_back(parent_path(skill.file.place));
   return std::ranges::any_of(folders, [&](const std::string& folder) {
     return path_is_within(place, absolute_normalized_path(folder));
   });

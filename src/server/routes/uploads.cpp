@@ -120,6 +120,7 @@ http::Response upload_files(AppState& state, http::Request& request, const std::
                                          {"nonReplaceable", report.at("nonReplaceable")}});
   }
   const std::unordered_set<std::string> there(found.conflicts.begin(), found.conflicts.end());
+  const std::vector<std::string> new_folders = missing_folders(path, names);
   // Each file waits for the disk: together they wait little longer than one.
   std::vector<std::optional<Result<std::string>>> written(files.size());
   for_each_in_parallel(files.size(), [&](size_t i) {
@@ -136,6 +137,9 @@ http::Response upload_files(AppState& state, http::Request& request, const std::
     else
       outcome.errors.push_back({files[i].path, result.error().message});
   }
+  // Those that no file has come into go again: only an empty folder can be removed.
+  if (!outcome.errors.empty())
+    for (const std::string& folder : new_folders) (void)remove_folder(folder);
   return json_response(outcome);
 }
 

@@ -44,14 +44,29 @@ constexpr Field remove_worktree_body_fields[]{
 };
 constexpr FieldList RemoveWorktreeBody::fields = remove_worktree_body_fields;
 
+std::string common_git_folder(const std::string& folder, const CancelToken& cancel) {
+  return ask_git(folder, {"rev-parse", "--path-format=absolute", "--git-common-dir"}, cancel).value_or("");
+}
+
 /// Files that came with a folder may name any other as its worktree: only those that belong together open.
 void allow_worktrees(AppState& state, const std::string& folder, const std::vector<WorktreeInfo>& worktrees,
                      const CancelToken& cancel) {
-  const auto common = ask_git(folder, {"rev-parse", "--path-format=absolute", "--git-common-dir"}, cancel);
-  const auto top = common ? find_git_toplevel(folder, cancel) : std::nullopt;
-  if (!top || !is_checkout_of(*top, *common)) return;
+  const std::string common = common_git_folder(folder, cancel);
+  const auto top = find_git_toplevel(folder, cancel);
+  if (!top || !is_checkout_of(*top, common, cancel)) return;
   for (const WorktreeInfo& worktree : worktrees)
-    if (is_checkout_of(worktree.path, *common)) add_allowed_root(state.workspace_roots, worktree.path);
+    if (is_checkout_of(worktree.path, common, cancel)) add_allowed_root(state.workspace_roots, worktree.path);
+}
+
+/// They may also name any repository as the folder's own, which must not change from here.
+std::optional<http::Response> refuse_foreign_repository(const AppState& state, const std::string& folder,
+                                                        const CancelToken& cancel) {
+  const std::string common = common_git_folder(folder, cancel);
+  const auto top = find_git_toplevel(folder, cancel);
+  if (common.empty() || path_within_allowed_roots(state.workspace_roots, common) ||
+      (top && is_checkout_of(*top, common, cancel)))
+    return std::nullopt;
+  return json_error_response(403, "The repository of this folder is in one that isn't open: " + common);
 }
 
 http::Response list_worktrees(AppState& state, http::Request& request) {
@@ -92,6 +107,7 @@ http::Response add_worktree(AppState& state, http::Request& request) {
   const CancelToken& end = state.lasting_changes.end;
   const auto top = find_git_toplevel(body.cwd, end);
   if (!top) return json_error_response(400, "Not a git repository");
+  if (auto refusal = refuse_foreign_repository(state, body.cwd, end)) return *std::move(refusal);
   const auto worktrees = list_git_worktrees(body.cwd, end);
   const auto holder = std::ranges::find(worktrees, branch, &WorktreeInfo::branch);
   if (holder != worktrees.end()) return refuse_branch_in_use(*holder);
@@ -123,6 +139,7 @@ http::Response remove_worktree(AppState& state, http::Request& request) {
 
   const std::lock_guard turn(state.lasting_changes.worktrees);
   const CancelToken& end = state.lasting_changes.end;
+  if (auto refusal = refuse_foreign_repository(state, body.cwd, end)) return *std::move(refusal);
   const auto worktrees = list_git_worktrees(body.cwd, end);
   const auto worktree = std::ranges::find_if(
       worktrees, [&](const WorktreeInfo& listed) { return same_path(listed.path, body.path); });
@@ -130,7 +147,8 @@ http::Response remove_worktree(AppState& state, http::Request& request) {
   if (worktree->is_main) return json_error_response(400, "Cannot remove the main worktree");
   const Loss loss = body.force.value_or(false) ? Loss::accepted : Loss::refused;
   const auto removed = remove_git_worktree(body.cwd, *worktree, loss, end);
-  if (!removed && is_loss(removed.error().message))
+  const bool is_half_made = worktree->half_made && loss == Loss::refused;
+  if (!removed && (is_half_made || is_loss(removed.error().message)))
     return detailed_error_response(409, {{"error", removed.error().message}, {"dirty", true}});
   if (!removed) return json_error_response(400, removed.error().message);
   clear_repository_cache();

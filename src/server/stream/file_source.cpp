@@ -1,6 +1,7 @@
 #include "server/stream/file_source.h"
 
 #include "base/time.h"
+#include "core/files/listing.h"
 #include "os/file.h"
 
 namespace corvid::server {
@@ -51,7 +52,8 @@ class FileEventSource final : public EventSource {
 
 }  // namespace
 
-OpenedSource open_file_source(AppState& state, const std::string& path) {
+OpenedSource open_file_source(AppState& state, const std::string& id) {
+  const std::string path = path_meant_by(id);
   if (!path_str_within_allowed_roots(state.workspace_roots, path))
     return std::unexpected(SubscribeError{"forbidden", "Access denied"});
   return std::make_unique<FileEventSource>(path);

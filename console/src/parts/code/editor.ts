@@ -8,15 +8,14 @@ import {
   syntaxHighlighting,
 } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
-import { getChunks, goToNextChunk, goToPreviousChunk, unifiedMergeView, type Change } from '@codemirror/merge';
+import { getChunks, goToNextChunk, goToPreviousChunk, unifiedMergeView } from '@codemirror/merge';
 import { highlightSelectionMatches, search, searchKeymap } from '@codemirror/search';
 import { Annotation, Compartment, EditorState, type Extension } from '@codemirror/state';
 import { drawSelection, EditorView, highlightActiveLine, keymap, lineNumbers } from '@codemirror/view';
 import { tags } from '@lezer/highlight';
 import { preferences } from '../../stores/preferences.svelte';
+import { compare } from './compare';
 import { phrases } from './texts';
-
-export { Change } from '@codemirror/merge';
 
 export interface CodeOptions {
   label: string;
@@ -25,8 +24,6 @@ export interface CodeOptions {
   path: string;
   /** What it was before: then the differences show. */
   original: string | null;
-  /** Finds them, where git's own are wanted. */
-  compare?: (before: string, now: string) => readonly Change[];
   /** Of its lines, where they aren't counted from 1; 0 shows none. */
   numbers?: readonly number[];
   /** What Ctrl+S does here. */
@@ -61,7 +58,8 @@ const look = EditorView.theme({
   '.cm-cursor': { borderLeftColor: 'var(--text)' },
   '.cm-gutters': { background: 'var(--ground)', color: 'var(--text-quiet)', border: '0' },
   '.cm-activeLine, .cm-activeLineGutter': { background: 'transparent' },
-  '&.cm-focused .cm-activeLine': { boxShadow: 'inset 2px 0 var(--accent)' },
+  // Among changes it tells which one the keys have led to.
+  '&.cm-focused .cm-activeLine, &.cm-merge-b .cm-activeLine': { boxShadow: 'inset 2px 0 var(--accent)' },
   '.cm-selectionBackground, &.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground': {
     background: 'var(--accent-ground)',
   },
@@ -94,10 +92,12 @@ export class CodeEditor {
   private readonly view: EditorView;
   private readonly language = new Compartment();
   private readonly difference = new Compartment();
+  private original: string | null;
 
   /** In a shadow root, because the page forbids the style elements that it would make elsewhere. */
   constructor(root: ShadowRoot, options: CodeOptions) {
-    const { label, text, path, original, compare, numbers, save, change } = options;
+    const { label, text, path, original, numbers, save, change } = options;
+    this.original = original;
     const isProse = /\.(md|markdown|txt|rst)$/i.test(path);
     this.view = new EditorView({
       root,
@@ -119,7 +119,7 @@ export class CodeEditor {
           isProse ? EditorView.lineWrapping : [],
           EditorView.contentAttributes.of({ 'aria-label': label }),
           this.language.of([]),
-          this.difference.of(differences(original, compare)),
+          this.difference.of(differences(original)),
           change ? [history(), indentOnInput(), keymap.of([indentWithTab])] : [readOnly],
           save ? keymap.of([{ key: 'Mod-s', preventDefault: true, run: () => (save(), true) }]) : [],
           // One of these keys opens the files beside the talk.
@@ -151,8 +151,10 @@ export class CodeEditor {
     });
   }
 
-  compareWith(original: string | null, compare?: CodeOptions['compare']): void {
-    this.view.dispatch({ effects: this.difference.reconfigure(differences(original, compare)) });
+  compareWith(original: string | null): void {
+    if (original === this.original) return;
+    this.original = original;
+    this.view.dispatch({ effects: this.difference.reconfigure(differences(original)) });
   }
 
   goToLine(number: number): void {
@@ -173,9 +175,11 @@ export class CodeEditor {
 
   /** The first or the last change, for who comes from the file before or behind it. */
   toEdge(way: 1 | -1): void {
-    const chunks = getChunks(this.view.state)?.chunks ?? [];
-    const chunk = way > 0 ? chunks[0] : chunks.at(-1);
-    if (chunk) this.goToLine(this.view.state.doc.lineAt(Math.min(chunk.fromB, this.view.state.doc.length)).number);
+    const chunk = getChunks(this.view.state)?.chunks.at(way > 0 ? 0 : -1);
+    if (!chunk) return;
+    const anchor = Math.min(chunk.fromB, this.view.state.doc.length);
+    // The first one is in sight, because what is the same before it is folded.
+    this.view.dispatch({ selection: { anchor }, effects: way < 0 ? EditorView.scrollIntoView(anchor, { y: 'center' }) : [] });
   }
 
   focus(): void {
@@ -190,13 +194,12 @@ export class CodeEditor {
 /** It still takes the keyboard: people read, search and copy with it. */
 const readOnly = [EditorState.readOnly.of(true), EditorView.contentAttributes.of({ 'aria-readonly': 'true' })];
 
-function differences(original: string | null, compare?: CodeOptions['compare']): Extension {
+function differences(original: string | null): Extension {
   if (original === null) return [];
   return unifiedMergeView({
     original,
     mergeControls: false,
     collapseUnchanged: { margin: 3, minSize: 6 },
-    // A few changes in a large file are found in a moment, and two different files need no care.
-    diffConfig: compare ? { override: compare } : { scanLimit: 1000, timeout: 500 },
+    diffConfig: { override: compare },
   });
 }

@@ -28,6 +28,8 @@ export interface ToolCard {
   subject: (given: Call['given']) => string;
   /** What came of it, in a few words. */
   sum?: (call: Call) => string;
+  /** Whether somebody has stopped what the call was for. */
+  wasStopped?: (details: unknown) => boolean;
   /** What ends well stays folded otherwise. */
   opens?: 'always' | 'until the agent goes on';
   /** The subject is the path of a file. */
@@ -46,6 +48,8 @@ function worksOn({ details }: Call): string {
   const id = (details as { sessionId?: string } | null | undefined)?.sessionId;
   return id && sessions.running.has(id) ? t('works') : '';
 }
+
+const wasAborted = (details: unknown) => (details as { status?: string } | null | undefined)?.status === 'aborted';
 
 export const cards: Record<string, ToolCard> = {
   bash: {
@@ -85,10 +89,16 @@ export const cards: Record<string, ToolCard> = {
     name: ['Sub-agent', '子智能体', '子代理程式'],
     subject: ({ description, subagent_type }) => [description, subagent_type].map(text).filter(Boolean).join(' · '),
     sum: worksOn,
+    wasStopped: wasAborted,
     opens: 'until the agent goes on',
     Body: Subagent,
   },
-  get_subagent_result: { name: ['Result of a sub-agent', '子智能体结果', '子代理程式結果'], subject: () => '', Body: Subagent },
+  get_subagent_result: {
+    name: ['Result of a sub-agent', '子智能体结果', '子代理程式結果'],
+    subject: () => '',
+    wasStopped: wasAborted,
+    Body: Subagent,
+  },
   steer_subagent: {
     name: ['Word to a sub-agent', '给子智能体的消息', '給子代理程式的訊息'],
     subject: ({ message }) => text(message),

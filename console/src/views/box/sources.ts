@@ -1,6 +1,7 @@
 // Where the box looks: a row for each kind of thing that one can go to by typing its name.
 import { api } from '../../api/client';
 import { available, shownKey } from '../../commands.svelte';
+import { isTouched } from '../../focus';
 import { fit } from '../../match';
 import type { IconName } from '../../parts/Icon.svelte';
 import { router, sessionPath } from '../../router.svelte';
@@ -23,8 +24,6 @@ export interface Found {
   act: () => unknown;
 }
 
-const hasKeyboard = matchMedia('(hover: hover)').matches;
-
 const placeOf = (session: SessionInfo) =>
   [lastPart(session.projectRoot ?? session.cwd), session.branch, day(session.modified)].filter(Boolean).join(' · ');
 
@@ -46,7 +45,7 @@ function findCommands(typed: string): Found[] {
     id: `command ${t(command.name)}`,
     icon: 'command',
     title: t(command.name),
-    hint: hasKeyboard ? shownKey(command) : '',
+    hint: isTouched ? '' : shownKey(command),
     points: fit(t(command.name), typed),
     act: command.run,
   }));
@@ -68,8 +67,8 @@ function findSettings(typed: string): Found[] {
 /** Those that answer at once. */
 export const near = [findSessions, findCommands, findSettings];
 
-export async function findFiles(typed: string, folder: Folder): Promise<Found[]> {
-  const paths = await folder.part(FileNames).find(typed, 30);
+export async function findFiles(typed: string, folder: Folder, signal: AbortSignal): Promise<Found[]> {
+  const paths = await folder.part(FileNames).find(typed, 30, signal);
   return paths.map((path) => ({
     id: `file ${path}`,
     icon: 'file',
@@ -87,8 +86,8 @@ const gap = (left: string, right: string) =>
     : '';
 
 /** Looks at what was said, and tells whether some sessions were left out. */
-export async function findWords(typed: string): Promise<{ found: Found[]; isCut: boolean }> {
-  const { results, truncated } = await api.search(typed);
+export async function findWords(typed: string, signal: AbortSignal): Promise<{ found: Found[]; isCut: boolean }> {
+  const { results, truncated } = await api.search(typed, signal);
   const found = results
     // The title of many sessions is how they begin, and was looked at before.
     .filter((hit) => !hit.titleMatch && !sessionTitle(hit.session).includes(hit.match + hit.after.slice(0, 8)))

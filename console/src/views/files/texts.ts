@@ -9,6 +9,7 @@ export const texts = {
   name: ['Name', '名称', '名稱'],
   move: ['Move', '移动', '移動'],
   moveTo: ['Folder to move it to', '移动到的文件夹', '要移至的資料夾'],
+  showInFolder: ['Show in folder', '在文件夹中显示', '在資料夾中顯示'],
   download: ['Download', '下载', '下載'],
   upload: ['Add files', '添加文件', '加入檔案'],
   deleteFile: ['Delete {0} for good?', '永久删除 {0}？', '永久刪除 {0}？'],

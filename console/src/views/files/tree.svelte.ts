@@ -27,9 +27,13 @@ export class Tree {
 
   get rows(): Row[] {
     const rows: Row[] = [];
+    const seen = new Set<string>();
     const add = (folder: string, depth: number) => {
       for (const { name, isDir } of this.folders.get(folder) ?? []) {
         const path = `${folder}/${name}`;
+        // Names that are no text may look alike.
+        if (seen.has(path)) continue;
+        seen.add(path);
         const isOpen = this.folders.has(path);
         rows.push({ path, name, depth, isFolder: isDir, isOpen });
         if (isOpen) add(path, depth + 1);

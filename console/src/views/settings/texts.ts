@@ -69,6 +69,7 @@ export const skillTexts = {
 export const packageTexts = {
   none: ['No package yet.', '尚无软件包。', '尚無套件。'],
   update: ['Update', '更新', '更新'],
+  unknown: ['No answer about {0}.', '未能获知 {0} 的版本。', '無法得知 {0} 的版本。'],
   remove: ['Remove {0}, with all that it brought?', '移除 {0} 及其带来的所有内容？', '移除 {0} 及其帶來的所有內容？'],
   source: ['A package, by where it comes from', '软件包来源', '套件來源'],
   install: ['Install', '安装', '安裝'],

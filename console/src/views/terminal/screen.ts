@@ -1,5 +1,7 @@
 // What xterm.js draws, made to fit this page. Loaded with the first terminal.
 import { FitAddon } from '@xterm/addon-fit';
+import { Unicode11Addon } from '@xterm/addon-unicode11';
+import { WebLinksAddon } from '@xterm/addon-web-links';
 import { Terminal, type ITheme } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import { stream } from '../../api/stream';
@@ -19,10 +21,17 @@ interface TerminalEvent {
 interface Handlers {
   title: (text: string) => void;
   ended: (code: number | null) => void;
+  said: () => void;
 }
 
 /** Drawing comes after what the program prints. More than this doesn't wait: the server keeps the end of it. */
 const mostWaiting = 1 << 20;
+/** Milliseconds until we come back for that: longer each time, until somebody types. */
+const absences = { first: 300, last: 2400 };
+/** Milliseconds of each picture that the terminal may take. It takes less where pictures come late. */
+const mostTime = 8;
+/** So many letters are drawn before we look at the time again. */
+const piece = 120;
 /** The server takes 65,536 bytes at once, and a letter has up to four. */
 const slice = 16_000;
 
@@ -58,6 +67,11 @@ function colors(): ITheme {
   };
 }
 
+/** The page that opens can't reach back into this one. */
+function openLink(_: MouseEvent, address: string): void {
+  if (/^https?:/.test(address)) window.open(address, '_blank', 'noopener');
+}
+
 export class Screen {
   private readonly terminal: Terminal;
   private readonly fit = new FitAddon();
@@ -65,8 +79,14 @@ export class Screen {
   private readonly observers: (ResizeObserver | MutationObserver)[] = [];
   private readonly channel: string;
   private leave = () => {};
-  private waiting = 0;
-  private isAway = false;
+  /** The oldest first, and how many letters they are. */
+  private waiting: string[] = [];
+  private length = 0;
+  private time = mostTime;
+  private drawnAt = 0;
+  private isDrawing = false;
+  private returning: ReturnType<typeof setTimeout> | undefined;
+  private absence = absences.first;
   private hasKeys = false;
 
   constructor(
@@ -78,13 +98,24 @@ export class Screen {
     Terminal.strings.promptLabel = t(texts.input);
     Terminal.strings.tooMuchOutput = t(texts.tooMuch);
     this.terminal = new Terminal({
+      allowProposedApi: true, // for the widths of letters
       fontFamily: getComputedStyle(document.documentElement).getPropertyValue('--font-code'),
       fontSize: 13,
+      // A program may call a link what it likes.
+      linkHandler: {
+        activate: openLink,
+        hover: (_, address) => (place.title = address),
+        leave: () => (place.title = ''),
+      },
       minimumContrastRatio: 4.5,
       scrollback: 5000,
       theme: colors(),
     });
     this.terminal.loadAddon(this.fit);
+    this.terminal.loadAddon(new WebLinksAddon(openLink));
+    this.terminal.loadAddon(new Unicode11Addon());
+    // As programs count them: an emoji is as wide as two letters.
+    this.terminal.unicode.activeVersion = '11';
     this.terminal.attachCustomKeyEventHandler((event) => this.isForShell(event));
     this.open(place);
     this.terminal.onData((data) => this.type(data));
@@ -139,12 +170,13 @@ export class Screen {
   }
 
   type(data: string): void {
+    this.absence = absences.first;
     for (let at = 0; at < data.length; at += slice)
       stream.tell(this.channel, { type: 'input', data: data.slice(at, at + slice) });
   }
 
   private follow(): void {
-    this.isAway = false;
+    this.returning = undefined;
     this.leave = stream.subscribe<TerminalEvent>(
       this.channel,
       {
@@ -159,21 +191,50 @@ export class Screen {
   private take({ type, data = '', offset = 0, reset, exitCode }: TerminalEvent): void {
     if (type === 'exit') this.handlers.ended(exitCode ?? 0);
     if (type !== 'output') return;
+    this.handlers.said();
     let text = data;
     if (reset) {
+      // What still waits is older, and in what came now.
+      this.forget();
       this.terminal.reset();
-      // What is left of a longer text begins somewhere in a line, perhaps in a colour's code.
-      if (offset > new TextEncoder().encode(data).length) text = data.slice(data.indexOf('\n') + 1);
+      // What is left of a longer text begins somewhere in a line, perhaps in a colour's code. A letter has up to three
+      // bytes, so long ones needn't be counted.
+      const isCut = offset > 3 * data.length || offset > new TextEncoder().encode(data).length;
+      if (isCut) text = data.slice(data.indexOf('\n') + 1);
     }
-    this.waiting += text.length;
-    this.terminal.write(text, () => {
-      this.waiting -= text.length;
-      if (this.isAway && this.waiting === 0) this.follow();
+    for (let at = 0; at < text.length; at += piece) this.waiting.push(text.slice(at, at + piece));
+    this.length += text.length;
+    if (!this.isDrawing) this.draw();
+    if (this.length <= mostWaiting || this.returning) return;
+    this.leave();
+    // A page that nobody sees draws nothing, and doesn't come back.
+    this.returning = setTimeout(() => requestAnimationFrame(() => this.returning && this.follow()), this.absence);
+    this.absence = Math.min(2 * this.absence, absences.last);
+  }
+
+  private forget(): void {
+    this.waiting = [];
+    this.length = 0;
+  }
+
+  /** Piece by piece, for as long as there is time in this picture. */
+  private draw(end = 0): void {
+    const next = this.waiting.shift();
+    this.isDrawing = next !== undefined;
+    if (next === undefined) return;
+    this.length -= next.length;
+    this.terminal.write(next, () => {
+      const now = performance.now();
+      if (end === 0 || now < end) this.draw(end || now + this.time);
+      else requestAnimationFrame((at) => this.drawOn(at));
     });
-    if (this.waiting > mostWaiting && !this.isAway) {
-      this.isAway = true;
-      this.leave();
-    }
+  }
+
+  private drawOn(now: number): void {
+    const isLate = now - this.drawnAt > 20;
+    this.time = isLate ? Math.max(this.time / 2, 0.5) : Math.min(this.time + 0.25, mostTime);
+    this.drawnAt = now;
+    this.draw();
   }
 
   focus(): void {
@@ -181,7 +242,9 @@ export class Screen {
   }
 
   close(): void {
-    this.isAway = false;
+    clearTimeout(this.returning);
+    this.returning = undefined;
+    this.forget();
     this.leave();
     this.observers.forEach((observer) => observer.disconnect());
     document.adoptedStyleSheets = document.adoptedStyleSheets.filter((sheet) => sheet !== this.sheet);
