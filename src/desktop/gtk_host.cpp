@@ -153,6 +153,16 @@ struct Windows {
     const std::string label = options.label;
     return *(by_label[label] = std::make_unique<Window>(*this, std::move(options), opener));
   }
+  WebKitWebView* make_view() const {
+    return WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context.get(), "settings",
+                                        settings.get(), nullptr));
+  }
+  /// Starts the process of the page that is needed next, while its server starts.
+  void prepare_view() {
+    if (spare) return;
+    spare.reset(WEBKIT_WEB_VIEW(g_object_ref_sink(make_view())));
+    webkit_web_view_evaluate_javascript(spare.get(), "0", -1, nullptr, nullptr, nullptr, nullptr, nullptr);
+  }
   void set_zoom(double wanted) {
     zoom = std::clamp(wanted, 0.3, 5.0);
     for (const auto& [label, window] : by_label) webkit_web_view_set_zoom_level(window->view(), zoom);
@@ -161,6 +171,7 @@ struct Windows {
   GtkHostOptions options;
   Owned<WebKitSettings> settings;
   Owned<WebKitWebContext> context;
+  Owned<WebKitWebView> spare = {};
   double zoom = 1;
   std::map<std::string, std::unique_ptr<Window>> by_label = {};
 };
@@ -174,8 +185,7 @@ Window::Window(Windows& all, WindowOptions options, WebKitWebView* opener)
     // It shares its opener's process, settings and first script.
     view_ = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "related-view", opener, nullptr));
   } else {
-    view_ = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", all_.context.get(), "settings",
-                                         all_.settings.get(), nullptr));
+    view_ = all_.spare && !shows_first_page() ? all_.spare.get() : all_.make_view();
     const auto script =
         webkit_user_script_new(options_.first_script.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
                                WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, nullptr, nullptr);
@@ -192,6 +202,7 @@ Window::Window(Windows& all, WindowOptions options, WebKitWebView* opener)
     gtk_widget_set_size_request(GTK_WIDGET(view_), smallest->width, smallest->height);
   GtkWidget* layers = gtk_overlay_new();
   gtk_container_add(GTK_CONTAINER(layers), GTK_WIDGET(view_));
+  if (view_ == all_.spare.get()) all_.spare.reset();
   gtk_container_add(GTK_CONTAINER(frame_), layers);
   gtk_widget_show_all(layers);
   // So that a page which loads before it is seen already knows its size. Others would lose the one that their
@@ -454,14 +465,16 @@ Result<> GtkHost::open_window(WindowOptions options) {
   const bool visible = options.visible;
   const std::string label = options.label;
   Window& window = impl_->windows.add(std::move(options));
-  // Mostly the console is there before anybody could read the first page, and sooner if it needn't share the
-  // processor.
-  if (window.shows_first_page())
+  if (window.shows_first_page()) {
+    impl_->windows.prepare_view();
+    // Mostly the console is there before anybody could read the first page, and sooner if it needn't share
+    // the processor.
     after(300ms, [this, label] {
       if (Window* opened = impl_->windows.find(label)) opened->load();
     });
-  else
+  } else {
     window.load();
+  }
   if (visible) window.show("");
   return {};
 }
