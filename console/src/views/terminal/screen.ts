@@ -29,7 +29,7 @@ const mostWaiting = 1 << 20;
 /** Milliseconds until we come back for that: longer each time, until somebody types. */
 const absences = { first: 300, last: 2400 };
 /** Milliseconds of each picture that the terminal may take. It takes less where pictures come late. */
-const mostTime = 8;
+const [leastTime, mostTime] = [3, 8];
 /** So many letters are drawn before we look at the time again. */
 const piece = 120;
 /** The server takes 65,536 bytes at once, and a letter has up to four. */
@@ -232,7 +232,7 @@ export class Screen {
 
   private drawOn(now: number): void {
     const isLate = now - this.drawnAt > 20;
-    this.time = isLate ? Math.max(this.time / 2, 0.5) : Math.min(this.time + 0.25, mostTime);
+    this.time = isLate ? Math.max(this.time / 2, leastTime) : Math.min(this.time + 0.1, mostTime);
     this.drawnAt = now;
     this.draw();
   }
