@@ -15,7 +15,12 @@ namespace corvid {
 namespace {
 
 constexpr const char* guard_argument = "--guard-children";
-std::string& guard_program = *new std::string;  // empty: nobody is guarded. There until the very end
+
+/// Empty: nobody is guarded. It is there before everything else and until the very end.
+std::string& guard_program() {
+  static std::string& program = *new std::string;
+  return program;
+}
 
 // What the guard reads; small enough that pipes never tear it.
 struct Message {
@@ -68,7 +73,7 @@ Descriptor start_guard() {
   // It needs nothing of our environment, where secrets may stand. Whoever kills all processes that are called
   // as we are mustn't find it.
   const ProcessCommand command{
-      .program = guard_program, .arguments = {guard_argument}, .environment = Environment{}};
+      .program = guard_program(), .arguments = {guard_argument}, .environment = Environment{}};
   if (!spawn_detached(command, std::move(pipe->reader))) return {};
   return std::move(pipe->writer);
 }
@@ -81,11 +86,11 @@ bool tell(int pipe, const Message& message) {
 
 void guard_children(int argument_count, char** arguments, std::string program) {
   if (argument_count == 2 && std::string_view(arguments[1]) == guard_argument) guard();
-  guard_program = std::move(program);
+  guard_program() = std::move(program);
 }
 
 int pipe_to_guard() {
-  if (guard_program.empty()) return -1;
+  if (guard_program().empty()) return -1;
   static const Descriptor& pipe = *new Descriptor(start_guard());  // open until the very end
   return pipe.get();
 }
