@@ -201,6 +201,7 @@ export const texts = {
   nameByItself: ['Suggest a title', '建议标题', '建議標題'],
   waits: ['asks you', '等你回答', '等你回答'],
   works: ['works', '工作中', '工作中'],
+  inLine: ['waits in line', '排队中', '排隊中'],
   ended: ['ended', '已结束', '已結束'],
   asksYou: ['{0} asks you', '{0} 等你回答', '{0} 等你回答'],
   newSessionIn: ['New session in {0}', '在 {0} 中新建会话', '在 {0} 中新增工作階段'],
