@@ -109,6 +109,9 @@ TEST_F(McpTest, ABadServerCostsItsOwnTools) {
   EXPECT_THAT(call("mcp__babbles__say_it", R"({"fail": 1})"), HasSubstr("isError\\\":true"));
   EXPECT_THAT(call("mcp__babbles__say_it", R"({"text": "long ", "times": 100000})"),
               HasSubstr("[The answer has 500004 bytes. Only its first 262144 are shown.]"));
+  // Whoever looks now is told why there are no tools of it.
+  EXPECT_THAT(write_json(sessions.events("s")->subscribe().ongoing.list().at(0)),
+              HasSubstr(R"("connecting":[],"failed":["crashes"])"));
 }
 
 TEST_F(McpTest, ARunCanBeStoppedWhileAServerKeepsSilent) {

@@ -37,7 +37,7 @@ test("an agent's change is read, corrected and committed without a mouse", async
   const editor = changes.getByRole('textbox', { name: /station.ts/ });
   await editor.getByText('value5 = 5;').waitFor(); // what was there before
 
-  await editor.press('Control+Home');
+  await page.keyboard.press('Control+Home');
   await page.keyboard.type('// Mine\n');
   await changes.getByText('Not saved').waitFor();
   await page.reload();
@@ -55,6 +55,7 @@ test("an agent's change is read, corrected and committed without a mouse", async
   await page.waitForFunction(() => document.activeElement?.matches('.xterm-helper-textarea'));
   await page.keyboard.type(`git ${person.join(' ')} commit -qam 'Change it' && echo all is $((40 + 2))\n`);
   await page.getByRole('region', { name: 'Terminal' }).getByText('all is 42').waitFor();
+  await changes.getByText('Nothing has changed').waitFor();
   await page.keyboard.press('Alt+m');
   assert.equal(await page.evaluate(() => document.activeElement?.id), 'message');
   assert.equal(execFileSync('git', ['-C', project, 'status', '--porcelain']).toString(), '');
@@ -62,6 +63,36 @@ test("an agent's change is read, corrected and committed without a mouse", async
   const other = await page.context().newPage();
   await other.goto(page.url());
   await other.getByRole('region', { name: 'Terminal' }).getByText('all is 42').waitFor();
+  assert.deepEqual(bench.faults, []);
+});
+
+test('one key leads from change to change, and on into the next file', async (t) => {
+  const bench = await openWorkbench({
+    prepare: ({ project }) => {
+      const station = join(project, 'station.ts');
+      prepare({ project });
+      writeFileSync(station, body.replace('value5 = 5', 'value5 = 55').replace('value30 = 30', 'value30 = 33'));
+      writeFileSync(join(project, 'track.ts'), 'new\n');
+    },
+  });
+  t.after(bench.close);
+  const { page } = bench;
+  await bench.answer('Good morning.');
+  await bench.begin('Hello');
+  await bench.see('Good morning.');
+  await page.keyboard.press('Alt+c');
+  const changes = page.getByRole('region', { name: 'Changes' });
+  await changes.getByRole('button', { name: 'track.ts' }).waitFor();
+  const line = changes.locator('.cm-activeLine');
+  for (const [key, text] of [
+    ['Alt+j', 'value5 = 55'],
+    ['Alt+j', 'value30 = 33'],
+    ['Alt+j', 'new'],
+    ['Alt+k', 'value30 = 33'],
+  ]) {
+    await page.keyboard.press(key);
+    await line.filter({ hasText: text }).waitFor();
+  }
   assert.deepEqual(bench.faults, []);
 });
 
@@ -78,6 +109,11 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   await page.getByRole('textbox', { name: 'New file' }).fill('notes.md');
   await page.keyboard.press('Enter');
   await files.getByRole('button', { name: 'notes.md' }).waitFor();
+  await files.getByRole('textbox', { name: /notes.md/ }).pressSequentially('Unsaved');
+  await files.getByRole('button', { name: 'notes.md' }).press('F2');
+  await page.getByRole('textbox', { name: 'Rename' }).fill('words.md');
+  await page.keyboard.press('Enter');
+  await files.getByRole('textbox', { name: /words.md/ }).getByText('Unsaved').waitFor();
   writeFileSync(join(project, 'from-elsewhere.txt'), 'hello');
   await files.getByRole('button', { name: 'from-elsewhere.txt' }).waitFor();
 
@@ -86,10 +122,10 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   await page.getByRole('option', { name: /from-elsewhere/ }).waitFor();
   await page.keyboard.press('Enter');
   await files.getByRole('textbox', { name: /from-elsewhere/ }).getByText('hello').waitFor();
-  await files.getByRole('button', { name: 'notes.md' }).press('Delete');
+  await files.getByRole('button', { name: 'words.md' }).press('Delete');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).press('Enter');
-  await files.getByRole('button', { name: 'notes.md' }).waitFor({ state: 'detached' });
-  assert(!existsSync(join(project, 'notes.md')));
+  await files.getByRole('button', { name: 'words.md' }).waitFor({ state: 'detached' });
+  assert(!existsSync(join(project, 'words.md')));
   assert.deepEqual(bench.faults, []);
 });
 
@@ -98,11 +134,9 @@ test('a risky task gets a checkout of its own, which goes again when nothing is 
   t.after(bench.close);
   const { page, see, say } = bench;
   const folder = page.getByLabel('Folder');
-  await bench.answer('Good morning.');
-  await bench.begin('Hello');
-  await see('Good morning.');
-  await page.getByRole('link', { name: 'New session in project' }).click();
-  await page.getByText('Worktrees').click();
+  await page.goto(bench.url);
+  await folder.fill(bench.project);
+  await bench.press('Worktrees');
   await page.getByRole('textbox', { name: 'Branch for a new worktree' }).fill('risky');
   await page.keyboard.press('Enter');
   await page.waitForFunction(() => document.querySelector('input[list]').value.endsWith('risky'));

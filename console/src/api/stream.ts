@@ -26,6 +26,7 @@ interface Subscription {
 
 interface Positioned {
   offset?: number;
+  reset?: boolean;
   type?: string;
   size?: number;
   mtime?: string | null;
@@ -162,6 +163,8 @@ class Stream {
     if (subscription.awaited !== null && seq > subscription.awaited) return;
     subscription.awaited = null;
     const { cursor, resume, listener } = subscription;
+    // Megabytes may still come from the subscription before, which the first event of this one replaces.
+    if (resume === 'offset' && cursor === null && !(data as Positioned | null)?.reset) return;
     const next = cursorBehind[resume](seq, (data ?? {}) as Positioned);
     if (next !== undefined) subscription.cursor = next;
     listener.event(data);

@@ -217,7 +217,15 @@ Result<> NativeBackend::start_run(Run run) {
 }
 
 void NativeBackend::run_to_end(const Run& run) {
-  Result<RunOutcome> outcome = run();
+  // Whatever breaks a run off, those who wait for its end hear of it.
+  const auto attempt = [](const Run& run) -> Result<RunOutcome> {
+    try {
+      return run();
+    } catch (const std::exception& error) {
+      return fail("The run broke off: {}", error.what());
+    }
+  };
+  Result<RunOutcome> outcome = attempt(run);
   while (true) {
     report_warnings();
     if (shows_queued_) publish_queues();
@@ -231,7 +239,7 @@ void NativeBackend::run_to_end(const Run& run) {
       }
     }
     // Came in when the run had looked for the last time.
-    outcome = harness_->run_queued_messages();
+    outcome = attempt([this] { return harness_->run_queued_messages(); });
   }
 }
 

@@ -1,11 +1,13 @@
 #include "server/stream/channel.h"
 
 #include "base/time.h"
+#include "os/memory.h"
 
 namespace corvid::server {
 namespace {
 
 constexpr uint64_t entry_overhead = 16;
+constexpr uint64_t large_ring = 4 << 20;
 constexpr size_t max_snapshots = 64;
 
 std::string_view resume_text(ResumeMode mode) {
@@ -176,6 +178,8 @@ void StreamChannel::remove() {
     freed = ring_.clear();
   }
   on_growth_(-static_cast<int64_t>(freed));
+  // They were small pieces, which would stay with the program for good.
+  if (freed >= large_ring) return_small_blocks();
   tasks_.cancel();
   tasks_.wait();
 }

@@ -1,5 +1,7 @@
 // What xterm.js draws, made to fit this page. Loaded with the first terminal.
 import { FitAddon } from '@xterm/addon-fit';
+import { Unicode11Addon } from '@xterm/addon-unicode11';
+import { WebLinksAddon } from '@xterm/addon-web-links';
 import { Terminal, type ITheme } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import { stream } from '../../api/stream';
@@ -27,7 +29,7 @@ const mostWaiting = 1 << 20;
 /** Milliseconds until we come back for that: longer each time, until somebody types. */
 const absences = { first: 300, last: 2400 };
 /** Milliseconds of each picture that the terminal may take. It takes less where pictures come late. */
-const mostTime = 8;
+const [leastTime, mostTime] = [3, 8];
 /** So many letters are drawn before we look at the time again. */
 const piece = 120;
 /** The server takes 65,536 bytes at once, and a letter has up to four. */
@@ -65,6 +67,11 @@ function colors(): ITheme {
   };
 }
 
+/** The page that opens can't reach back into this one. */
+function openLink(_: MouseEvent, address: string): void {
+  if (/^https?:/.test(address)) window.open(address, '_blank', 'noopener');
+}
+
 export class Screen {
   private readonly terminal: Terminal;
   private readonly fit = new FitAddon();
@@ -91,13 +98,24 @@ export class Screen {
     Terminal.strings.promptLabel = t(texts.input);
     Terminal.strings.tooMuchOutput = t(texts.tooMuch);
     this.terminal = new Terminal({
+      allowProposedApi: true, // for the widths of letters
       fontFamily: getComputedStyle(document.documentElement).getPropertyValue('--font-code'),
       fontSize: 13,
+      // A program may call a link what it likes.
+      linkHandler: {
+        activate: openLink,
+        hover: (_, address) => (place.title = address),
+        leave: () => (place.title = ''),
+      },
       minimumContrastRatio: 4.5,
       scrollback: 5000,
       theme: colors(),
     });
     this.terminal.loadAddon(this.fit);
+    this.terminal.loadAddon(new WebLinksAddon(openLink));
+    this.terminal.loadAddon(new Unicode11Addon());
+    // As programs count them: an emoji is as wide as two letters.
+    this.terminal.unicode.activeVersion = '11';
     this.terminal.attachCustomKeyEventHandler((event) => this.isForShell(event));
     this.open(place);
     this.terminal.onData((data) => this.type(data));
@@ -214,7 +232,7 @@ export class Screen {
 
   private drawOn(now: number): void {
     const isLate = now - this.drawnAt > 20;
-    this.time = isLate ? Math.max(this.time / 2, 0.5) : Math.min(this.time + 0.25, mostTime);
+    this.time = isLate ? Math.max(this.time / 2, leastTime) : Math.min(this.time + 0.1, mostTime);
     this.drawnAt = now;
     this.draw();
   }
