@@ -104,7 +104,8 @@ async function openPeer(context, files) {
   await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
   const page = await context.newPage();
   await page.goto(`http://127.0.0.1:${server.address().port}/`);
-  return { page, close: () => server.close() };
+  const close = () => Promise.all([page.close(), new Promise((done) => server.close(done))]);
+  return { page, close };
 }
 
 /** The share of frames that come late while somebody only looks. */
@@ -196,8 +197,11 @@ function writeLongSession({ agent, project }) {
 
 const line = (number) => `export const reading${number} = await sensor.read(${number}); // in degrees\n`;
 const lines = (size) => Array.from({ length: Math.ceil(size / line(0).length) }, (_, number) => line(number)).join('');
-const files = { 'large.ts': lines(1e6) + 'const theLastLine = 1;\n', 'output.txt': lines(1e7) };
-files['large.ts'] = `const theFirstLine = 1;\n${files['large.ts']}`;
+const files = {
+  'large.ts': `const theFirstLine = 1;\n${lines(1e6)}`,
+  'small.ts': line(0),
+  'output.txt': lines(1e7),
+};
 
 const bench = await openWorkbench({
   prepare: (places) => {
@@ -220,7 +224,6 @@ try {
   await page.goto(bench.url);
   const link = page.getByRole('link', { name: 'Question 0' });
   await link.waitFor();
-  await page.waitForLoadState('networkidle');
   tell('console-load', 'compressed script until the first page stands', loaded / 1000, 'kB', 150);
 
   // From here on files and a terminal stand beside the conversation. Their scripts come once.
@@ -266,8 +269,11 @@ try {
     isTimes: true,
   });
   const editor = await alone('a page with CodeMirror alone', 'theFirstLine', () => void globalThis.edit('large.ts'));
-  const row = page.getByRole('region', { name: 'Files' }).getByRole('button', { name: 'large.ts' });
   await page.bringToFront();
+  const rowOf = (name) => page.getByRole('region', { name: 'Files' }).getByRole('button', { name });
+  await rowOf('small.ts').click();
+  await page.getByRole('textbox', { name: /small.ts/ }).waitFor();
+  const row = rowOf('large.ts');
   const shown = await untilShown(page, 'theFirstLine', () => row.evaluate((element) => element.click()));
   tell('console-file', 'opening a file of 1 MB', shown, 'ms', 1.5, editor);
 
@@ -279,32 +285,41 @@ try {
   await page.keyboard.type('cat output.txt');
   const printed = await untilShown(page, last, () => page.keyboard.press('Enter'));
   tell('console-output', '10 MB of output in the terminal', printed, 'ms', 1.5, printer);
-  peers.close();
+  await peers.close();
 
   // Prose, lists and code, and at the end one long listing.
   const paragraph = 'The station reads its sensors every minute and keeps what they say. '.repeat(6);
   const block = `${paragraph}\n\n- first\n- second\n\n\`\`\`ts\n${'const reading = await sensor.read();\n'.repeat(20)}\`\`\`\n\n`;
   const prose = block.repeat(Math.ceil(100_000 / block.length));
   const listing = '```ts\n' + 'const reading = await sensor.read();\n'.repeat(2800) + '```\n\nThat is all.';
-  const script = [];
-  for (let rest = prose + listing, first = true; rest; rest = rest.slice(500), first = false)
-    script.push({ [first ? 'say' : 'more']: rest.slice(0, 500), piece: 50 }, { pause: 25 });
+  const stream = (text, size, pause) => {
+    const parts = [];
+    for (let at = 0; at < text.length; at += size)
+      parts.push({ [at ? 'more' : 'say']: text.slice(at, at + size), piece: 50 }, { pause });
+    return bench.ask('/script', { parts });
+  };
+  const growing = page.locator('[aria-busy=true]');
   await bench.ask('/faults');
-  await bench.ask('/script', { parts: script });
+
+  // As quick as the quickest models.
+  await stream(prose.slice(0, 45_000), 200, 40);
+  await bench.say('Explain it');
+  await growing.waitFor();
+  await shell.focus();
+  await page.keyboard.type('yes\n');
+  await page.waitForTimeout(1000);
+  tell('console-frames', 'late frames while a reply streams in and `yes` runs', await lateFrames(page, 6), '%', 2);
+  await page.keyboard.press('Control+c');
+  await growing.waitFor({ state: 'detached' });
+
+  await stream(prose + listing, 500, 25);
   const parts = ['ScriptDuration', 'LayoutDuration', 'RecalcStyleDuration'];
   const work = async () => {
     const { metrics } = await devtools.send('Performance.getMetrics');
     return metrics.filter(({ name }) => parts.includes(name)).reduce((sum, { value }) => sum + value * 1000, 0);
   };
-  await page.getByRole('button', { name: 'Go to the end' }).click();
   await bench.say('Explain everything');
-  const growing = page.locator('[aria-busy=true]');
   await growing.waitFor();
-  await shell.focus();
-  await page.keyboard.type('yes\n');
-  const late = await lateFrames(page, 3);
-  await page.keyboard.press('Control+c');
-  tell('console-frames', 'late frames while a reply streams in and `yes` runs', late, '%', 2);
   const steps = [];
   for (let last = await work(); await growing.count();) {
     await page.waitForTimeout(500);

@@ -28,6 +28,8 @@ struct Unref {
 template <class Type>
 using Owned = std::unique_ptr<Type, Unref<Type>>;
 
+using namespace std::chrono_literals;
+
 /// Has the main loop call a function once. What was attached first runs first.
 void run_later(GSource* source, std::function<void()> step) {
   using Step = std::function<void()>;
@@ -65,11 +67,11 @@ Owned<WebKitWebContext> make_context(const std::string& data_directory) {
   return Owned<WebKitWebContext>(webkit_web_context_new_with_website_data_manager(data.get()));
 }
 
-void set_icon() {
+Owned<GdkPixbuf> read_icon(int size) {
   const Owned<GInputStream> bytes(
       g_memory_input_stream_new_from_data(corvid_icon, corvid_icon_end - corvid_icon, nullptr));
-  const Owned<GdkPixbuf> icon(gdk_pixbuf_new_from_stream(bytes.get(), nullptr, nullptr));
-  gtk_window_set_default_icon(icon.get());
+  return Owned<GdkPixbuf>(
+      gdk_pixbuf_new_from_stream_at_scale(bytes.get(), size, size, TRUE, nullptr, nullptr));
 }
 
 /// Makes an empty file under the name, or else under one such as "notes (2).txt".
@@ -114,6 +116,7 @@ class Window {
   void load();
   void run(const std::string& script, GAsyncReadyCallback on_done = nullptr);
   bool in_use() const;
+  bool shows_first_page() const { return options_.url.empty(); }
   GtkWindow* frame() const { return GTK_WINDOW(frame_); }
   WebKitWebView* view() const { return view_; }
 
@@ -134,8 +137,11 @@ class Window {
   const WindowOptions options_;
   GtkWidget* const frame_;
   WebKitWebView* view_ = nullptr;
+  GtkWidget* emblem_ = nullptr;  // until the first page has loaded
+  bool has_page_;
   bool load_failed_ = false;
-  int questions_ = 0;  // that its page asks and waits for
+  bool stands_ = false;  // its page has loaded
+  int questions_ = 0;    // that its page asks and waits for
 };
 
 struct Windows {
@@ -147,6 +153,16 @@ struct Windows {
     const std::string label = options.label;
     return *(by_label[label] = std::make_unique<Window>(*this, std::move(options), opener));
   }
+  WebKitWebView* make_view() const {
+    return WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context.get(), "settings",
+                                        settings.get(), nullptr));
+  }
+  /// Starts the process of the page that is needed next, while its server starts.
+  void prepare_view() {
+    if (spare) return;
+    spare.reset(WEBKIT_WEB_VIEW(g_object_ref_sink(make_view())));
+    webkit_web_view_evaluate_javascript(spare.get(), "0", -1, nullptr, nullptr, nullptr, nullptr, nullptr);
+  }
   void set_zoom(double wanted) {
     zoom = std::clamp(wanted, 0.3, 5.0);
     for (const auto& [label, window] : by_label) webkit_web_view_set_zoom_level(window->view(), zoom);
@@ -155,18 +171,21 @@ struct Windows {
   GtkHostOptions options;
   Owned<WebKitSettings> settings;
   Owned<WebKitWebContext> context;
+  Owned<WebKitWebView> spare = {};
   double zoom = 1;
   std::map<std::string, std::unique_ptr<Window>> by_label = {};
 };
 
 Window::Window(Windows& all, WindowOptions options, WebKitWebView* opener)
-    : all_(all), options_(std::move(options)), frame_(gtk_window_new(GTK_WINDOW_TOPLEVEL)) {
+    : all_(all),
+      options_(std::move(options)),
+      frame_(gtk_window_new(GTK_WINDOW_TOPLEVEL)),
+      has_page_(opener) {
   if (opener) {
     // It shares its opener's process, settings and first script.
     view_ = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "related-view", opener, nullptr));
   } else {
-    view_ = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", all_.context.get(), "settings",
-                                         all_.settings.get(), nullptr));
+    view_ = all_.spare && !shows_first_page() ? all_.spare.get() : all_.make_view();
     const auto script =
         webkit_user_script_new(options_.first_script.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
                                WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, nullptr, nullptr);
@@ -181,22 +200,26 @@ Window::Window(Windows& all, WindowOptions options, WebKitWebView* opener)
   gtk_window_set_resizable(frame(), options_.resizable);
   if (const auto smallest = options_.resizable ? options_.smallest : options_.size)
     gtk_widget_set_size_request(GTK_WIDGET(view_), smallest->width, smallest->height);
-  gtk_container_add(GTK_CONTAINER(frame_), GTK_WIDGET(view_));
-  gtk_widget_show(GTK_WIDGET(view_));
-  // So that a page which loads before it is seen already knows its size.
+  GtkWidget* layers = gtk_overlay_new();
+  gtk_container_add(GTK_CONTAINER(layers), GTK_WIDGET(view_));
+  if (view_ == all_.spare.get()) all_.spare.reset();
+  gtk_container_add(GTK_CONTAINER(frame_), layers);
+  gtk_widget_show_all(layers);
+  // So that a page which loads before it is seen already knows its size. Others would lose the one that their
+  // opener has asked for.
   GtkAllocation area{.x = 0, .y = 0, .width = width, .height = height};
-  gtk_widget_size_allocate(GTK_WIDGET(view_), &area);
+  if (!opener) gtk_widget_size_allocate(GTK_WIDGET(view_), &area);
   g_object_set_data(G_OBJECT(view_), window_key, this);
   connect_frame();
   connect_view();
-  if (options_.url.empty()) serve_first_page();
+  if (shows_first_page()) serve_first_page();
 }
 
 Window::~Window() {
   g_object_set_data(G_OBJECT(view_), window_key, nullptr);
   g_signal_handlers_disconnect_by_data(frame_, this);
   g_signal_handlers_disconnect_by_data(view_, this);
-  if (options_.url.empty())
+  if (shows_first_page())
     g_signal_handlers_disconnect_by_data(webkit_web_view_get_user_content_manager(view_), this);
   gtk_widget_destroy(frame_);
 }
@@ -225,10 +248,12 @@ void Window::connect_view() {
                    G_CALLBACK(+[](WebKitWebView*, WebKitLoadEvent, char*, GError*,
                                   Window* window) -> gboolean { return window->load_failed_ = true; }),
                    this);
-  g_signal_connect(
-      view_, "web-process-terminated",
-      G_CALLBACK(+[](WebKitWebView*, WebKitWebProcessTerminationReason, Window* window) { window->load(); }),
-      this);
+  g_signal_connect(view_, "web-process-terminated",
+                   G_CALLBACK(+[](WebKitWebView*, WebKitWebProcessTerminationReason, Window* window) {
+                     // One that never stood would only break again.
+                     if (std::exchange(window->stands_, false)) window->load();
+                   }),
+                   this);
   g_signal_connect(
       view_, "create", G_CALLBACK(+[](WebKitWebView*, WebKitNavigationAction* action, Window* window) {
         return window->open_further(webkit_uri_request_get_uri(webkit_navigation_action_get_request(action)));
@@ -278,15 +303,22 @@ void Window::serve_first_page() {
                    }),
                    this);
   g_signal_connect(view_, "context-menu", G_CALLBACK(gtk_true), this);
-  // Until the page is painted, the window looks as if it were empty and not as if it were broken.
+  // What is seen until the page is painted.
   const Owned<GtkCssProvider> style(gtk_css_provider_new());
   gtk_css_provider_load_from_data(style.get(), "window { background: #0e2925 }", -1, nullptr);
   gtk_style_context_add_provider(gtk_widget_get_style_context(frame_), GTK_STYLE_PROVIDER(style.get()),
                                  GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+  const GdkRGBA clear{};
+  webkit_web_view_set_background_color(view_, &clear);
+  const Owned<GdkPixbuf> icon = read_icon(64);
+  emblem_ = gtk_image_new_from_pixbuf(icon.get());
+  gtk_overlay_add_overlay(GTK_OVERLAY(gtk_bin_get_child(GTK_BIN(frame_))), emblem_);
+  gtk_widget_show(emblem_);
 }
 
 void Window::load() {
-  if (!options_.url.empty()) return webkit_web_view_load_uri(view_, options_.url.c_str());
+  has_page_ = true;
+  if (!shows_first_page()) return webkit_web_view_load_uri(view_, options_.url.c_str());
   const std::string page(corvid_first_page, corvid_first_page_end);
   webkit_web_view_load_html(view_, page.c_str(), nullptr);
 }
@@ -311,6 +343,7 @@ bool Window::in_use() const {
 }
 
 void Window::run(const std::string& script, GAsyncReadyCallback on_done) {
+  if (!has_page_) return;  // the library would start a process for it
   webkit_web_view_evaluate_javascript(view_, script.data(), static_cast<gssize>(script.size()), nullptr,
                                       nullptr, nullptr, on_done, nullptr);
 }
@@ -325,7 +358,7 @@ void Window::close() {
 bool Window::take_key(const GdkEventKey& event) {
   const guint modifiers = event.state & gtk_accelerator_get_default_mod_mask();
   const bool control = (modifiers & ~GDK_SHIFT_MASK) == GDK_CONTROL_MASK;
-  if (options_.url.empty()) return false;
+  if (shows_first_page()) return false;
   if (event.keyval == GDK_KEY_F5 && modifiers == 0)
     webkit_web_view_reload(view_);
   else if (control &&
@@ -344,8 +377,10 @@ void Window::follow_load(WebKitLoadEvent event) {
   if (event == WEBKIT_LOAD_STARTED) load_failed_ = false;
   if (event == WEBKIT_LOAD_COMMITTED && !options_.page_script.empty()) run(options_.page_script);
   // A load that has failed is finished too.
-  const auto on_loaded = options_.on_loaded;
-  if (event == WEBKIT_LOAD_FINISHED && !load_failed_ && on_loaded) on_loaded();
+  if (event != WEBKIT_LOAD_FINISHED || load_failed_) return;
+  stands_ = true;
+  if (emblem_) gtk_widget_destroy(std::exchange(emblem_, nullptr));
+  if (const auto on_loaded = options_.on_loaded) on_loaded();
 }
 
 WebKitWebView* Window::open_further(const char* url) {
@@ -393,10 +428,12 @@ GtkHost::GtkHost(std::unique_ptr<Impl> impl) : impl_(std::move(impl)) {}
 GtkHost::~GtkHost() = default;
 
 Result<std::unique_ptr<GtkHost>> GtkHost::connect(GtkHostOptions options) {
+  // Otherwise it would draw pages with the graphics card all the same, once they are painted.
+  g_setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", TRUE);
   g_set_prgname(options.identifier.c_str());
   g_set_application_name("Corvid");
   if (!gtk_init_check(nullptr, nullptr)) return fail("There is no display to show a window on");
-  set_icon();
+  gtk_window_set_default_icon(read_icon(192).get());
   auto context = make_context(options.data_directory);
   g_signal_connect(
       context.get(), "download-started", G_CALLBACK(+[](WebKitWebContext*, WebKitDownload* download) {
@@ -426,8 +463,18 @@ void GtkHost::after(std::chrono::nanoseconds delay, std::function<void()> step) 
 
 Result<> GtkHost::open_window(WindowOptions options) {
   const bool visible = options.visible;
+  const std::string label = options.label;
   Window& window = impl_->windows.add(std::move(options));
-  window.load();
+  if (window.shows_first_page()) {
+    impl_->windows.prepare_view();
+    // Mostly the console is there before anybody could read the first page, and sooner if it needn't share
+    // the processor.
+    after(300ms, [this, label] {
+      if (Window* opened = impl_->windows.find(label)) opened->load();
+    });
+  } else {
+    window.load();
+  }
   if (visible) window.show("");
   return {};
 }
@@ -473,11 +520,17 @@ void GtkHost::ask(Question question, std::function<void(bool)> on_answer) {
       }),
       new Answer(std::move(on_answer)),
       +[](void* on_answer, GClosure*) { delete static_cast<Answer*>(on_answer); }, GConnectFlags{});
+  // Without the window the question has lost its sense.
+  if (parent)
+    g_signal_connect_object(parent->frame(), "destroy", G_CALLBACK(+[](GtkWidget*, GtkDialog* dialog) {
+                              gtk_dialog_response(dialog, GTK_RESPONSE_CANCEL);
+                            }),
+                            dialog, GConnectFlags{});
   gtk_window_present(GTK_WINDOW(dialog));
 }
 
 Result<> GtkHost::open(const std::string& target) {
-  return open_on_desktop(target);
+  return open_on_desktop(target, impl_->windows.options.environment);
 }
 
 void GtkHost::quit() {

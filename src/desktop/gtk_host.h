@@ -6,12 +6,14 @@
 #include <string>
 
 #include "desktop/shell_host.h"
+#include "os/environment.h"
 
 namespace corvid::desktop {
 
 struct GtkHostOptions {
   std::string identifier;      // by which desktops find the program's icon
   std::string data_directory;  // for what pages keep
+  Environment environment;     // for what it opens
   /// The first page's buttons. No other page reaches it.
   std::function<Result<>(const std::string& action)> on_action;
 };

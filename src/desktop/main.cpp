@@ -2,13 +2,13 @@
 #include <fmt/format.h>
 
 #include <cstdio>
-#include <cstdlib>
 
 #include "desktop/gtk_host.h"
 #include "desktop/settings.h"
 #include "desktop/setup.h"
 #include "os/child_guard.h"
 #include "os/file.h"
+#include "os/memory.h"
 #include "os/path.h"
 #include "os/signals.h"
 #include "os/sole_instance.h"
@@ -18,33 +18,43 @@ namespace {
 
 constexpr int fatal = 101;
 
-/// Taken before the toolkit does: it is for whoever shows a window.
-std::string take_activation_token() {
-  for (const char* name : {"XDG_ACTIVATION_TOKEN", "DESKTOP_STARTUP_ID"})
-    if (const char* token = std::getenv(name); token && *token) return token;
-  return "";
+std::string program_folder() {
+  return parent_path(absolute_normalized_path("/proc/self/exe"));
+}
+
+/// What the desktop gives a program that it starts, so that its window may come to the front. No other
+/// program has a use for it.
+std::string take_activation(Environment& environment) {
+  std::string activation;
+  for (const char* name : {"DESKTOP_STARTUP_ID", "XDG_ACTIVATION_TOKEN"})
+    if (const auto found = environment.extract(name); found && !found.mapped().empty())
+      activation = found.mapped();
+  return activation;
 }
 
 int run() {
+  Environment environment = current_environment();
+  const std::string activation = take_activation(environment);
   const auto folder = data_directory();
   if (folder) (void)create_folders(*folder, secret_folder_mode);
   // Without its folder the program runs all the same, and shows what is wrong.
-  auto instance = SoleInstance::claim(folder.value_or(""), take_activation_token());
+  auto instance = SoleInstance::claim(folder.value_or(""), activation);
   if (instance && !*instance) return 0;
 
   std::unique_ptr<DesktopApp> app;
   const auto host = GtkHost::connect(
       {.identifier = identifier,
        .data_directory = folder.value_or(""),
+       .environment = environment,
        .on_action = [&](const std::string& action) { return app->handle_desktop_action(action); }});
   if (!host) {
     fmt::print(stderr, "corvid-app: {}\n", host.error().message);
     return fatal;
   }
-  const std::string program_folder = parent_path(absolute_normalized_path("/proc/self/exe"));
-  app =
-      std::make_unique<DesktopApp>(**host, **host, program_folder, language_from_tag(system_language_tag()));
-
+  app = std::make_unique<DesktopApp>(**host, **host,
+                                     DesktopOptions{.program_folder = program_folder(),
+                                                    .language = language_from_tag(system_language_tag()),
+                                                    .environment = environment});
   (*host)->post([&] { app->set_up(); });
 
   catch_stop_signals();
@@ -67,7 +77,8 @@ int run() {
 }  // namespace corvid::desktop
 
 int main(int argument_count, char** arguments) {
-  corvid::guard_children(argument_count, arguments);
+  corvid::guard_children(argument_count, arguments, corvid::desktop::program_folder() + "/corvid");
+  corvid::share_memory_pools();
   corvid::ignore_write_signals();
   return corvid::desktop::run();
 }

@@ -162,7 +162,8 @@ Result<std::unique_ptr<RunningServer>, StartFailure> ProcessLauncher::launch(Ser
   auto server = std::make_unique<ServerProcess>(host_, log, std::move(listener));
   const auto started = server->start({.program = *command_.executable,
                                       .arguments = {"--hostname", "127.0.0.1", "--port",
-                                                    std::to_string(command_.port), "--exit-on-stdin-eof"}});
+                                                    std::to_string(command_.port), "--exit-on-stdin-eof"},
+                                      .environment = command_.environment});
   if (!started) return describe_failure(command_, started.error());
   return server;
 }

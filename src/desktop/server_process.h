@@ -11,6 +11,7 @@
 #include "base/result.h"
 #include "desktop/shell_host.h"
 #include "desktop/texts.h"
+#include "os/environment.h"
 
 namespace corvid::desktop {
 
@@ -61,6 +62,7 @@ struct ServerCommand {
   uint16_t port;
   std::string log_path;
   Language language;
+  std::optional<Environment> environment = {};  // nothing: ours
 };
 
 class ProcessLauncher final : public ServerLauncher {

@@ -42,20 +42,21 @@ uint16_t settle_port(const std::string& data_directory) {
 }  // namespace
 
 struct DesktopApp::Parts {
-  Parts(ShellHost& host, Clock& clock, const std::string& program_folder, Language language,
-        const std::string& data_directory, uint16_t port)
+  Parts(ShellHost& host, Clock& clock, const DesktopOptions& options, const std::string& data_directory,
+        uint16_t port)
       : log_path(join_path(data_directory, "corvid.log")),
-        questions(host, port, language),
-        launcher(host, {.executable = find_server_executable(program_folder, language),
+        questions(host, port, options.language),
+        launcher(host, {.executable = find_server_executable(options.program_folder, options.language),
                         .port = port,
                         .log_path = log_path,
-                        .language = language}),
+                        .language = options.language,
+                        .environment = options.environment}),
         confirmation(host, questions, [this] { supervisor.quit(); }),
         supervisor({.host = host,
                     .clock = clock,
                     .launcher = launcher,
                     .questions = questions,
-                    .language = language,
+                    .language = options.language,
                     .log_path = log_path,
                     .ask_to_quit = [this] { confirmation.ask(); }}),
         watchdog({.host = host,
@@ -72,28 +73,31 @@ struct DesktopApp::Parts {
   Watchdog watchdog;
 };
 
-DesktopApp::DesktopApp(ShellHost& host, Clock& clock, std::string program_folder, Language language)
-    : host_(host), clock_(clock), program_folder_(std::move(program_folder)), language_(language) {}
+DesktopApp::DesktopApp(ShellHost& host, Clock& clock, DesktopOptions options)
+    : host_(host), clock_(clock), options_(std::move(options)) {}
 DesktopApp::~DesktopApp() = default;
 
 void DesktopApp::set_up() {
   const auto directory = data_directory();
-  if (!directory) return show_failure(texts::no_data_directory.fill(language_, directory.error().message));
+  if (!directory)
+    return show_failure(texts::no_data_directory.fill(options_.language, directory.error().message));
   if (const auto made = create_folders(*directory, secret_folder_mode); !made)
-    return show_failure(texts::data_directory_failed.fill(language_, *directory, made.error().message));
+    return show_failure(
+        texts::data_directory_failed.fill(options_.language, *directory, made.error().message));
   if (failure_) failure_->close();
   failure_.reset();
   const uint16_t port = settle_port(*directory);
   remove_login_entry(*directory);
-  parts_ = std::make_unique<Parts>(host_, clock_, program_folder_, language_, *directory, port);
+  parts_ = std::make_unique<Parts>(host_, clock_, options_, *directory, port);
   parts_->watchdog.start();
   parts_->supervisor.start();
 }
 
 void DesktopApp::show_failure(const std::string& message) {
-  if (!failure_) failure_ = std::make_unique<Splash>(host_, language_, [this] { host_.quit(); });
-  failure_->set(
-      {.status = std::string(texts::startup_failed.in(language_)), .detail = message, .failed = true});
+  if (!failure_) failure_ = std::make_unique<Splash>(host_, options_.language, [this] { host_.quit(); });
+  failure_->set({.status = std::string(texts::startup_failed.in(options_.language)),
+                 .detail = message,
+                 .failed = true});
   failure_->show();
 }
 
@@ -115,17 +119,17 @@ Result<> DesktopApp::handle_desktop_action(const std::string& action) {
   else if (action == "quit")
     quit();
   else
-    return std::unexpected(Error{texts::unknown_action.fill(language_, action), ErrorKind::invalid});
+    return std::unexpected(Error{texts::unknown_action.fill(options_.language, action), ErrorKind::invalid});
   return {};
 }
 
 Result<> DesktopApp::open_log() {
-  if (!parts_) return std::unexpected(Error{std::string(texts::no_supervisor.in(language_))});
+  if (!parts_) return std::unexpected(Error{std::string(texts::no_supervisor.in(options_.language))});
   const std::string& path = parts_->log_path;
   if (const auto made = append_file(path, "", secret_mode); !made)
-    return std::unexpected(Error{texts::log_create_failed.fill(language_, made.error().message)});
+    return std::unexpected(Error{texts::log_create_failed.fill(options_.language, made.error().message)});
   if (const auto opened = host_.open(path); !opened)
-    return std::unexpected(Error{texts::open_failed.fill(language_, path, opened.error().message)});
+    return std::unexpected(Error{texts::open_failed.fill(options_.language, path, opened.error().message)});
   return {};
 }
 

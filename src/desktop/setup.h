@@ -2,18 +2,25 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "base/result.h"
 #include "desktop/shell_host.h"
 #include "desktop/texts.h"
+#include "os/environment.h"
 
 namespace corvid::desktop {
 
+struct DesktopOptions {
+  std::string program_folder;  // with the server's program
+  Language language;
+  std::optional<Environment> environment = {};  // the server's; nothing: ours
+};
+
 class DesktopApp {
  public:
-  /// `program_folder` holds the server's program.
-  DesktopApp(ShellHost& host, Clock& clock, std::string program_folder, Language language);
+  DesktopApp(ShellHost& host, Clock& clock, DesktopOptions options);
   ~DesktopApp();
 
   /// Call it once the host runs.
@@ -32,8 +39,7 @@ class DesktopApp {
 
   ShellHost& host_;
   Clock& clock_;
-  const std::string program_folder_;
-  const Language language_;
+  const DesktopOptions options_;
   std::unique_ptr<Parts> parts_;  // once the data directory is there
   std::unique_ptr<class Splash> failure_;
 };

@@ -22,7 +22,7 @@ TEST(DesktopApp, ShowsWhatIsWrongAndTriesAgain) {
   ASSERT_TRUE(write_file(folder / "config/autostart/Corvid.desktop", "of an earlier version"));
 
   FakeHost host;
-  DesktopApp app(host, host, folder.path(), Language::english);
+  DesktopApp app(host, host, {.program_folder = folder.path(), .language = Language::english});
   app.set_up();
   EXPECT_THAT(host.windows(), ElementsAre("splash"));
   EXPECT_THAT(host.last_script, HasSubstr("Cannot create the data directory " + *data_directory()));

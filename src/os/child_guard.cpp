@@ -4,7 +4,6 @@
 #include <sys/prctl.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <cstdlib>
 #include <map>
 #include <string_view>
@@ -16,7 +15,12 @@ namespace corvid {
 namespace {
 
 constexpr const char* guard_argument = "--guard-children";
-std::atomic<bool> guarding = false;
+
+/// Empty: nobody is guarded. It is there before everything else and until the very end.
+std::string& guard_program() {
+  static std::string& program = *new std::string;
+  return program;
+}
 
 // What the guard reads; small enough that pipes never tear it.
 struct Message {
@@ -69,7 +73,7 @@ Descriptor start_guard() {
   // It needs nothing of our environment, where secrets may stand. Whoever kills all processes that are called
   // as we are mustn't find it.
   const ProcessCommand command{
-      .program = "/proc/self/exe", .arguments = {guard_argument}, .environment = Environment{}};
+      .program = guard_program(), .arguments = {guard_argument}, .environment = Environment{}};
   if (!spawn_detached(command, std::move(pipe->reader))) return {};
   return std::move(pipe->writer);
 }
@@ -80,13 +84,13 @@ bool tell(int pipe, const Message& message) {
 
 }  // namespace
 
-void guard_children(int argument_count, char** arguments) {
+void guard_children(int argument_count, char** arguments, std::string program) {
   if (argument_count == 2 && std::string_view(arguments[1]) == guard_argument) guard();
-  guarding = true;
+  guard_program() = std::move(program);
 }
 
 int pipe_to_guard() {
-  if (!guarding) return -1;
+  if (guard_program().empty()) return -1;
   static const Descriptor& pipe = *new Descriptor(start_guard());  // open until the very end
   return pipe.get();
 }

@@ -1,15 +1,17 @@
 // When this program is killed, the system ends its children, but not what those have started. A guard, a
-// second process of the same program, then does that. It starts with the first child.
+// second process of the same program or of a lighter one, then does that. It starts with the first child.
 #pragma once
 
 #include <sys/types.h>
 
 #include <chrono>
+#include <string>
 
 namespace corvid {
 
-/// Call it first in `main`. In the guard it never returns; anywhere else it makes children be guarded.
-void guard_children(int argument_count, char** arguments);
+/// Call it first in `main`. In the guard it never returns; anywhere else it makes children be guarded. What
+/// is slow to load names another program as the guard, which calls this as well.
+void guard_children(int argument_count, char** arguments, std::string guard_program = "/proc/self/exe");
 
 /// Starts the guard if none runs yet. Less than 0 when there is none.
 int pipe_to_guard();

@@ -265,9 +265,9 @@ Result<> start_detached(const ProcessCommand& command) {
   return spawn_detached(command);
 }
 
-Result<> open_on_desktop(const std::string& target) {
+Result<> open_on_desktop(const std::string& target, const Environment& environment) {
   return start_detached(
-      {.program = "xdg-open", .arguments = {target}, .environment = scrub_child_env(current_environment())});
+      {.program = "xdg-open", .arguments = {target}, .environment = scrub_child_env(environment)});
 }
 
 }  // namespace corvid

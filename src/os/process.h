@@ -56,8 +56,8 @@ Result<ProcessOutput> run_process(const ProcessCommand& command, const ProcessLi
 Result<> start_detached(const ProcessCommand& command);
 
 /// Has the desktop open an address or a folder, as a double click would. What opens gets none of the
-/// passwords and keys that we were started with.
-Result<> open_on_desktop(const std::string& target);
+/// passwords and keys in the environment.
+Result<> open_on_desktop(const std::string& target, const Environment& environment = current_environment());
 
 /// What becomes of processes that a program leaves running when it ends by itself.
 enum class LeftRunning : uint8_t {

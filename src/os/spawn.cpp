@@ -77,8 +77,10 @@ void reset_signals(bool all) {
   const int terminal = start.streams.terminal.get();
   if (!start.detached) {
     // The guard asks first and finds more. Without it the system at least ends this one.
-    if (!tell_guard_of_start(start.guard, start.grace))
+    if (!tell_guard_of_start(start.guard, start.grace)) {
       prctl(PR_SET_PDEATHSIG, start.grace.count() == 0 ? SIGKILL : terminal < 0 ? SIGTERM : SIGHUP);
+      signal(SIGPIPE, SIG_IGN);  // drops the one that waits if the guard was killed: it would end the program
+    }
     if (getppid() != start.parent) _exit(127);  // it died before we asked for the signal
   }
   reset_signals(terminal >= 0);

@@ -37,7 +37,7 @@ test("an agent's change is read, corrected and committed without a mouse", async
   const editor = changes.getByRole('textbox', { name: /station.ts/ });
   await editor.getByText('value5 = 5;').waitFor(); // what was there before
 
-  await editor.press('Control+Home');
+  await page.keyboard.press('Control+Home');
   await page.keyboard.type('// Mine\n');
   await changes.getByText('Not saved').waitFor();
   await page.reload();
@@ -55,6 +55,7 @@ test("an agent's change is read, corrected and committed without a mouse", async
   await page.waitForFunction(() => document.activeElement?.matches('.xterm-helper-textarea'));
   await page.keyboard.type(`git ${person.join(' ')} commit -qam 'Change it' && echo all is $((40 + 2))\n`);
   await page.getByRole('region', { name: 'Terminal' }).getByText('all is 42').waitFor();
+  await changes.getByText('Nothing has changed').waitFor();
   await page.keyboard.press('Alt+m');
   assert.equal(await page.evaluate(() => document.activeElement?.id), 'message');
   assert.equal(execFileSync('git', ['-C', project, 'status', '--porcelain']).toString(), '');
@@ -132,6 +133,11 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   await page.getByRole('textbox', { name: 'New file' }).fill('notes.md');
   await page.keyboard.press('Enter');
   await files.getByRole('button', { name: 'notes.md' }).waitFor();
+  await files.getByRole('textbox', { name: /notes.md/ }).pressSequentially('Unsaved');
+  await files.getByRole('button', { name: 'notes.md' }).press('F2');
+  await page.getByRole('textbox', { name: 'Rename' }).fill('words.md');
+  await page.keyboard.press('Enter');
+  await files.getByRole('textbox', { name: /words.md/ }).getByText('Unsaved').waitFor();
   writeFileSync(join(project, 'from-elsewhere.txt'), 'hello');
   await files.getByRole('button', { name: 'from-elsewhere.txt' }).waitFor();
 
@@ -140,10 +146,10 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   await page.getByRole('option', { name: /from-elsewhere/ }).waitFor();
   await page.keyboard.press('Enter');
   await files.getByRole('textbox', { name: /from-elsewhere/ }).getByText('hello').waitFor();
-  await files.getByRole('button', { name: 'notes.md' }).press('Delete');
+  await files.getByRole('button', { name: 'words.md' }).press('Delete');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).press('Enter');
-  await files.getByRole('button', { name: 'notes.md' }).waitFor({ state: 'detached' });
-  assert(!existsSync(join(project, 'notes.md')));
+  await files.getByRole('button', { name: 'words.md' }).waitFor({ state: 'detached' });
+  assert(!existsSync(join(project, 'words.md')));
   assert.deepEqual(bench.faults, []);
 });
 

@@ -53,7 +53,7 @@ test('a newcomer adds a key, which is used and never shown again', async (t) => 
   assert.equal((await bench.requests()).at(-1).headers['x-api-key'], key);
 
   await page.goto(bench.url + 'settings/models');
-  await see('Stored');
+  await see('With a key');
   const shown = await page.locator('input').evaluateAll((inputs) => inputs.map((input) => input.value).join());
   assert(!((await page.content()) + shown).includes(key));
   assert.deepEqual(bench.faults, []);

@@ -75,6 +75,8 @@ test('the talk is one stop for the keyboard, and words are found where nothing i
   assert.equal(await page.evaluate(() => document.activeElement?.id), 'message');
   await message.press('PageUp');
   await page.getByRole('button', { name: 'Go to the end' }).waitFor();
+  await message.press('Alt+ArrowUp');
+  assert.equal(await message.inputValue(), '', 'It goes to an earlier message, and brings none back');
 
   await page.keyboard.press('Control+f');
   await page.keyboard.type('needle');

@@ -57,7 +57,7 @@ test('settings show what is stored, and keep what is typed beside them', async (
   await press('Add a key');
   await page.getByLabel('API key', { exact: true }).fill('a-new-key');
   await page.getByLabel('API key', { exact: true }).press('Enter');
-  await see('Stored');
+  await see('With a key');
   assert.equal(await focused(page), 'Add a key');
   assert.equal(await page.getByLabel('Name', { exact: true }).inputValue(), 'scripted');
   await press('Find models');

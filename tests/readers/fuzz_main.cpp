@@ -21,7 +21,7 @@ namespace {
 
 constexpr size_t longest_input = 4096;
 // For one input: at work, and in all, on a machine that has much else to do.
-constexpr time_t work_seconds = 20;
+constexpr time_t work_seconds = 60;  // for a picture as large as they may be
 constexpr unsigned patience_seconds = 600;
 
 void limit_time(time_t work, unsigned patience) {

@@ -27,6 +27,8 @@ constexpr std::string_view listening = "corvid: listening addr=";
 // The developer's own proxy has no place here.
 const bool no_proxy = setenv("no_proxy", "127.0.0.1", 1) == 0;
 
+}  // namespace
+
 Environment clean_environment(const std::string& home, const Environment& additions) {
   Environment environment = additions;
   environment.emplace("HOME", home);
@@ -35,8 +37,6 @@ Environment clean_environment(const std::string& home, const Environment& additi
     if (name == "PATH" || name.ends_with("SAN_OPTIONS")) environment.emplace(name, value);
   return environment;
 }
-
-}  // namespace
 
 bool ends_soon(pid_t id) {
   const Descriptor process = open_process(id);
@@ -61,7 +61,6 @@ struct Program::Impl {
   std::string printed() const {
     return output.with([](const std::string& text) { return text; });
   }
-  void expect_nothing_left_running() const;
 };
 
 void Program::Impl::start(const ProgramOptions& options) {
@@ -98,18 +97,15 @@ void Program::Impl::start(const ProgramOptions& options) {
   address = *found;
 }
 
-// Whoever its parent is now, a process that the program has started has the folder's name in its
-// environment.
-void Program::Impl::expect_nothing_left_running() const {
+void expect_nothing_left_running(const std::string& mark) {
   const auto entries = list_folder("/proc").value();
   for (const FolderEntry& entry : entries) {
     const pid_t id = std::atoi(entry.name.c_str());
     const std::string about = "/proc/" + entry.name;
-    if (id <= 0 || !read_file(about + "/environ").value_or("").contains(folder.path()) || ends_soon(id))
-      continue;
+    if (id <= 0 || !read_file(about + "/environ").value_or("").contains(mark) || ends_soon(id)) continue;
     const std::string command =
         replace_all(read_file(about + "/cmdline").value_or(""), std::string(1, '\0'), " ");
-    ADD_FAILURE() << "corvid has left a process running: " << command;
+    ADD_FAILURE() << "A process was left running: " << command;
     kill(id, SIGKILL);
   }
 }
@@ -130,7 +126,8 @@ int Program::end(int signal) {
   if (!code) ADD_FAILURE() << "corvid hasn't ended. It printed:\n" << output();
   impl_->tasks.cancel();
   impl_->tasks.wait();
-  impl_->expect_nothing_left_running();
+  // Whoever its parent is now, a process that the program has started has the folder's name there.
+  expect_nothing_left_running(impl_->folder.path());
   return code.value_or(-1);
 }
 

@@ -30,6 +30,12 @@ struct Answer {
   Json json() const;
 };
 
+/// What a test's programs get: little but PATH and HOME.
+Environment clean_environment(const std::string& home, const Environment& additions);
+
+/// Fails the test when a process goes on that has the text in its environment, and kills it.
+void expect_nothing_left_running(const std::string& mark);
+
 /// Whether a process has ended, or does so within five seconds.
 bool ends_soon(pid_t id);
 

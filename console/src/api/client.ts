@@ -331,7 +331,7 @@ export const api = {
   trust: (cwd: string) => request<ProjectTrust>('GET', `/api/project-trust?cwd=${part(cwd)}`),
   setTrust: (cwd: string, trusted: boolean) => request<ProjectTrust>('POST', '/api/project-trust', { cwd, trusted }),
 
-  accounts: () => request<{ providers: Account[] }>('GET', '/api/auth/providers').then((answer) => answer.providers),
+  providers: () => request<{ providers: Account[]; apiKeyProviders: KeyProvider[] }>('GET', '/api/auth/providers'),
   answerSignIn: (provider: string, token: string, code: string) =>
     request<unknown>('POST', `/api/auth/login/${part(provider)}`, { token, code }),
   signOut: (provider: string) => request<unknown>('POST', `/api/auth/logout/${part(provider)}`),
@@ -370,8 +370,6 @@ export const api = {
 
   appUpdate: () => request<AppUpdate>('GET', '/api/app-update'),
 
-  keyProviders: () =>
-    request<{ apiKeyProviders: KeyProvider[] }>('GET', '/api/auth/providers').then((answer) => answer.apiKeyProviders),
   saveKey: (provider: string, apiKey: string) =>
     request<unknown>('POST', `/api/auth/api-key/${part(provider)}`, { apiKey }),
   removeKey: (provider: string) => request<unknown>('DELETE', `/api/auth/api-key/${part(provider)}`),

@@ -158,7 +158,7 @@ export interface SessionInfo {
   branch?: string;
   isWorktree?: boolean;
   parentSessionId?: string;
-  relation?: { kind: string; parent_session_id?: string };
+  relation?: { kind: string; parent_session_id?: string; status?: string };
 }
 
 /** What changes often, and whether the rest has changed. */

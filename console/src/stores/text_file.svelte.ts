@@ -60,11 +60,17 @@ export class TextFile {
         this.version++;
         if (this.disk) void this.read();
       };
-      this.leave = stream.subscribe(`file:${this.path}`, { event: read, resync: read, refused() {} }, 'version');
+      this.leave = stream.subscribe(`file:${this.path}`, { event: read, resync: read, refused: () => this.ask() }, 'version');
     }
     return () => {
       if (--this.watchers === 0) this.leave();
     };
+  }
+
+  /** Nobody tells of files outside of all projects. */
+  private ask(): void {
+    const timer = setInterval(() => void this.read(), 5000);
+    this.leave = () => clearInterval(timer);
   }
 
   change(text: string): void {

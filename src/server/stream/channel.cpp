@@ -160,7 +160,8 @@ StreamChannel::Subscription StreamChannel::subscribe(uint64_t connection,
 
 void StreamChannel::unsubscribe(uint64_t connection) {
   const std::lock_guard lock(mutex_);
-  subscribers_.erase(connection);
+  const auto left = subscribers_.extract(connection);
+  if (left) left.mapped().outbox->take_back(left.mapped().events);
 }
 
 bool StreamChannel::remove_if_unused() {

@@ -31,6 +31,19 @@ bool Outbox::offer(const FrameText& frame, uint64_t seq, const std::shared_ptr<E
   return false;
 }
 
+void Outbox::take_back(const std::shared_ptr<Events>& events) {
+  const std::lock_guard lock(mutex_);
+  std::erase(behind_, events);
+  std::erase_if(frames_, [&](const Waiting& waiting) {
+    if (waiting.events != events) return false;
+    bytes_ -= waiting.text->size();
+    event_bytes_ -= waiting.text->size();
+    return true;
+  });
+  events->waiting = 0;
+  taken_.notify_all();
+}
+
 // Only once half is free: a gap for each event would leave no room for the events.
 void Outbox::tell_gaps() {
   std::erase_if(behind_, [&](const std::shared_ptr<Events>& events) {

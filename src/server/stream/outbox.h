@@ -29,6 +29,8 @@ class Outbox {
   /// An event. False when the client misses it: 256 of its subscription wait already, 1,024 frames in all,
   /// or 16 MiB of events.
   bool offer(const FrameText& frame, uint64_t seq, const std::shared_ptr<Events>& events);
+  /// Takes back the events of a subscription that has ended: a busy terminal's would hold up all others.
+  void take_back(const std::shared_ptr<Events>& events);
   /// Events that are kept elsewhere anyway go out whatever waits, as do answers.
   void send(std::vector<FrameText> frames);
   void send(std::string frame);

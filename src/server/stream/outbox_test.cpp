@@ -34,5 +34,20 @@ TEST(Outbox, HoldsUpAClientThatAsksAndNeverReads) {
   }
 }
 
+TEST(Outbox, TakesBackWhatNobodyWaitsForAnyMore) {
+  Outbox outbox;
+  const auto busy = std::make_shared<Outbox::Events>(Outbox::Events{.channel = "busy", .tells_gaps = true});
+  const auto quiet = std::make_shared<Outbox::Events>(Outbox::Events{.channel = "quiet", .tells_gaps = true});
+  const auto offer = [&](const char* text, const auto& events) {
+    return outbox.offer(std::make_shared<const std::string>(text), 1, events);
+  };
+  while (offer("flood", busy)) {
+  }
+  EXPECT_TRUE(offer("echo", quiet));
+  outbox.take_back(busy);
+  EXPECT_EQ(*outbox.next().data, "echo");
+  EXPECT_FALSE(outbox.take()) << "nor is a gap told";
+}
+
 }  // namespace
 }  // namespace corvid::server

@@ -21,7 +21,7 @@ export const sections: readonly Section[] = [
   {
     id: 'models',
     name: 'models',
-    holds: ['defaultModel', 'defaultLevel', 'accounts', 'keys', 'ownServers', 'offeredModels', 'proxy'],
+    holds: ['defaultModel', 'defaultLevel', 'providers', 'ownServers', 'offeredModels', 'proxy'],
     load: () => import('./Models.svelte'),
   },
   {

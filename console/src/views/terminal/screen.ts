@@ -28,8 +28,8 @@ interface Handlers {
 const mostWaiting = 1 << 20;
 /** Milliseconds until we come back for that: longer each time, until somebody types. */
 const absences = { first: 300, last: 2400 };
-/** Milliseconds of each picture that the terminal may take. It takes less where pictures come late. */
-const mostTime = 8;
+/** Milliseconds of each picture that the terminal may take. In a flood it takes less where pictures come late. */
+const [leastTime, mostTime] = [3, 8];
 /** So many letters are drawn before we look at the time again. */
 const piece = 120;
 /** The server takes 65,536 bytes at once, and a letter has up to four. */
@@ -171,6 +171,12 @@ export class Screen {
 
   type(data: string): void {
     this.absence = absences.first;
+    this.time = mostTime;
+    // Whoever types wants to see it.
+    if (this.returning) {
+      clearTimeout(this.returning);
+      this.follow();
+    }
     for (let at = 0; at < data.length; at += slice)
       stream.tell(this.channel, { type: 'input', data: data.slice(at, at + slice) });
   }
@@ -196,11 +202,12 @@ export class Screen {
     if (reset) {
       // What still waits is older, and in what came now.
       this.forget();
-      this.terminal.reset();
       // What is left of a longer text begins somewhere in a line, perhaps in a colour's code. A letter has up to three
       // bytes, so long ones needn't be counted.
       const isCut = offset > 3 * data.length || offset > new TextEncoder().encode(data).length;
       if (isCut) text = data.slice(data.indexOf('\n') + 1);
+      // Empties the screen in its turn: xterm.js may still be at the last piece, perhaps within a code.
+      text = `\x18\x1bc${text}`;
     }
     for (let at = 0; at < text.length; at += piece) this.waiting.push(text.slice(at, at + piece));
     this.length += text.length;
@@ -226,13 +233,14 @@ export class Screen {
     this.terminal.write(next, () => {
       const now = performance.now();
       if (end === 0 || now < end) this.draw(end || now + this.time);
-      else requestAnimationFrame((at) => this.drawOn(at));
+      else if (this.absence > absences.first) requestAnimationFrame((at) => this.drawOn(at));
+      else setTimeout(() => this.draw());
     });
   }
 
   private drawOn(now: number): void {
     const isLate = now - this.drawnAt > 20;
-    this.time = isLate ? Math.max(this.time / 2, 0.5) : Math.min(this.time + 0.25, mostTime);
+    this.time = isLate ? Math.max(this.time / 2, leastTime) : Math.min(this.time + 0.1, mostTime);
     this.drawnAt = now;
     this.draw();
   }

@@ -1,0 +1,100 @@
+// The window program on a real desktop: what its parts decide is tested beside them.
+#include <gmock/gmock.h>
+
+#include "base/queue.h"
+#include "desktop/window_program.h"
+#include "http/client.h"
+#include "http/server.h"
+#include "os/file.h"
+
+namespace corvid::test {
+namespace {
+
+using namespace std::chrono_literals;
+
+std::string get(const WindowProgram& program, const std::string& path) {
+  auto answer =
+      http::send({.url = fmt::format("http://127.0.0.1:{}{}", program.port(), path)}, CancelToken::none());
+  return answer ? answer->read_all(SIZE_MAX).value_or("") : "";
+}
+
+TEST(DesktopWindow, ComesToTheFrontAndBackFromACrashAndEndsWithItsServer) {
+  WindowProgram program;
+  const auto console_lives = [&] { return get(program, "/api/desktop/alive").contains(R"("alive":true)"); };
+  const auto in_front = [] { return x11("xdotool getactivewindow getwindowgeometry").contains("1280x840"); };
+  ASSERT_TRUE(comes_true(console_lives));
+  ASSERT_TRUE(comes_true(in_front));
+
+  x11("xdotool getactivewindow windowminimize");
+  ASSERT_TRUE(comes_true([&] { return !in_front(); }));
+  EXPECT_EQ(program.start_again(), 0);
+  EXPECT_TRUE(comes_true(in_front));
+
+  program.kill_server();
+  ASSERT_TRUE(comes_true([&] { return !console_lives(); }));
+  ASSERT_TRUE(comes_true(console_lives));
+  ASSERT_TRUE(comes_true(in_front));
+  x11("wmctrl -c Corvid");
+  EXPECT_EQ(program.end(0), 0);
+}
+
+TEST(DesktopWindow, SaysWhatIsWrongAndTriesAgain) {
+  const WindowProgram program(
+      {.server = "echo Out of luck; exit 3", .environment = {{"LANG", "zh_TW.UTF-8"}}});
+  expect_to_read("exit code: 3");
+  program.write_server("echo corvid: bind-failed kind=address-in-use addr=127.0.0.1:$port; cat");
+  expect_to_read("Out of luck");
+  expect_to_read("連接埠已被佔用");
+  program.write_server("echo corvid: bind-failed kind=permission-denied addr=127.0.0.1:$port; cat");
+  press("重試");
+  expect_to_read("沒有權限使用該連接埠");
+}
+
+// Each window tells its size, downloads a file of the same name, and the first also what it still knows.
+constexpr const char* page = R"html(<!doctype html>
+<a href="/file" download>File</a>
+<script>
+  const say = (text) => fetch("/say?" + text);
+  document.querySelector("a").click();
+  if (location.pathname === "/small") {
+    onresize = () => innerWidth === 500 && say("small");
+    onresize();
+  } else {
+    say("knows:" + document.cookie + localStorage.known);
+    document.cookie = "kept=1; max-age=1000";
+    localStorage.known = "too";
+    document.onvisibilitychange = () => open("/small", "", "width=500,height=300");
+  }
+</script>)html";
+
+TEST(DesktopWindow, GivesPagesWhatBrowsersGiveThem) {
+  const std::string nowhere = "http://127.0.0.1:1";
+  WindowProgram program({.server = "echo corvid: listening addr=127.0.0.1:$port; cat",
+                         .environment = {{"http_proxy", nowhere}, {"all_proxy", nowhere}}});
+  Queue<std::string> said;
+  const auto server = http::Server::start(
+      {.port = program.port(), .handle = [&](http::Request& request) {
+         if (request.path == "/say") said.push(request.query);
+         const bool is_file = request.path == "/file";
+         return http::Response{
+             .headers = {{"Content-Type", is_file ? "text/plain" : "text/html"}},
+             .body = request.path == "/api/health" ? R"({"name":"corvid","assets":{"files":1}})" : page};
+       }});
+  ASSERT_TRUE(server);
+  const auto hear = [&](std::string_view text) {
+    return comes_true([&] { return said.pop_for(1s) == text; });
+  };
+  EXPECT_TRUE(hear("knows:undefined"));
+  EXPECT_TRUE(hear("small"));
+  const std::string downloads = program.home() + "/Downloads/";
+  EXPECT_TRUE(comes_true([&] {
+    return read_file(downloads + "file") == std::string(page) &&
+           read_file(downloads + "file (2)") == std::string(page);
+  }));
+  EXPECT_EQ(program.end(), 0);
+  program.start();
+  EXPECT_TRUE(hear("knows:kept=1too"));
+}
+
+}  // namespace
+}  // namespace corvid::test
