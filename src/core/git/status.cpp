@@ -173,7 +173,9 @@ Entries list_new_files(const std::string& root, GitStatus& status, const CancelT
 }
 
 void add_line_totals(const std::string& root, GitStatus& status, const CancelToken& cancel) {
-  const auto output = run_git(root, {"diff", "--no-ext-diff", "--no-textconv", "--numstat", "HEAD"}, cancel);
+  // Unlike `diff`, this doesn't first look at all files a second time.
+  const auto output = run_git(
+      root, {"diff-index", "--no-ext-diff", "--no-textconv", "--find-renames", "--numstat", "HEAD"}, cancel);
   if (!output) return;
   for (const std::string_view line : split(*output, '\n')) {
     const auto columns = split(line, '\t');
