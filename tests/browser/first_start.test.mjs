@@ -105,6 +105,9 @@ test('a newcomer signs in with an account, though the page was gone meanwhile', 
   await Promise.all([page.waitForResponse(/app-update/), page.reload()]);
   await bench.see('Good morning.');
   assert.equal(await page.getByText('corvid 99 is there.').count(), 0);
+  await page.goto(bench.url + 'settings/models');
+  await bench.see('Signed in');
+  assert.equal(await page.getByRole('button', { name: 'Remove the key' }).count(), 0); // an account has none
   assert.deepEqual(bench.faults, []);
 });
 
