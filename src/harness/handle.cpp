@@ -33,7 +33,11 @@ Result<RunOutcome> HarnessHandle::run_queued_messages() {
     queued = harness_->queues(held).take(QueueKind::steer);
     if (queued.empty()) queued = harness_->queues(held).take(QueueKind::follow_up);
   }
-  if (queued.empty()) return RunOutcome{.end = RunEnd::nothing_to_do};
+  if (queued.empty()) {
+    // While we looked, a message may have been left for the end of our operation.
+    TRY(drain_lane_after_run(*harness_, operation, {}));
+    return RunOutcome{.end = RunEnd::nothing_to_do};
+  }
   return execute_run(*harness_, std::move(operation), {.queued = std::move(queued)});
 }
 
