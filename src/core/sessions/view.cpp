@@ -41,8 +41,12 @@ std::string one_line_preview(std::string_view text) {
   const std::string_view beginning = first_chars(text, preview_length);
   std::string preview;
   for (std::string_view rest = beginning; !rest.empty();) {
+    // Most of it is plain, and there are as many of these as entries.
+    const auto odd = std::ranges::find_if(rest, [](char byte) { return byte < ' '; });
+    preview.append(rest.begin(), odd);
+    rest.remove_prefix(odd - rest.begin());
     const std::string_view character = first_chars(rest, 1);
-    preview += trim(character).empty() ? " " : character;
+    if (!character.empty()) preview += trim(character).empty() ? " " : character;
     rest.remove_prefix(character.size());
   }
   if (beginning.size() < text.size()) preview += "…";
