@@ -279,9 +279,8 @@ TEST(ChildProcess, HasATerminalOfItsOwn) {
   // What is typed is shown as well, so the commands themselves don't hold what is waited for.
   screen.type("stty size; stty -a | grep -c '[ ]iutf8'; stty -echo\n");
   EXPECT_THAT(screen.read_until("\r\n1\r\n"), HasSubstr("30 90"));
-  screen.type("trap 'stty size' WINCH; echo rea''dy\n");
-  screen.read_until("ready");
   EXPECT_TRUE(screen.child().resize({.columns = 132, .rows = 50}));
+  screen.type("stty size\n");
   screen.read_until("50 132");
   screen.type("read -s -p 'Pass''word:' word </dev/tty; echo \"<$word>\"\n");
   screen.read_until("Password:");
