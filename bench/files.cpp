@@ -66,6 +66,32 @@ Figures list_folder_of_many() {
           .peer = median(9, [&] { return time_of("ls", {"-lL", project.folder()}); })};
 }
 
+/// The most that the program ever held, beside the size of what it was sent.
+Figures measure_upload() {
+  constexpr size_t size = 99 << 20;  // with the rest of the form, nearly as much as is taken
+  const TemporaryFolder folder;
+  const std::string file = folder / "large", target = folder / "target";
+  write_file(file, std::string(size, 'x')).value();
+  create_folder(target).value();
+  const test::Program program;
+  program.post("/api/cwd/validate", {{"cwd", target}});
+  const std::string answer =
+      output_of("curl", {"-sS", "-F", "paths=large", "-F", "files=@" + file,
+                         program.url(fmt::format("/api/files{}?type=upload", target))});
+  if (!exists(target + "/large")) throw std::runtime_error("no upload: " + answer);
+  const std::string status = read_file(fmt::format("/proc/{}/status", program.id())).value();
+  return {.ours = std::stod(status.substr(status.find("VmHWM:") + 6)) / 1024, .peer = size >> 20};
+}
+
+const Registration upload({
+    .name = "upload-memory",
+    .work = "memory at most during an upload of 99 MiB",
+    .unit = "MiB",
+    .peer = "the file itself",
+    .aim = {Aim::Kind::at_most_times_peer, 1.3},
+    .measure = measure_upload,
+});
+
 const Registration with_git({
     .name = "quick-open",
     .work = "finding a file among 60,000",
