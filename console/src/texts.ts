@@ -28,7 +28,6 @@ export const texts = {
   changes: ['Changes', '更改', '變更'],
   files: ['Files', '文件', '檔案'],
   terminal: ['Terminal', '终端', '終端機'],
-  notBuilt: ['This view is still being built.', '此视图仍在开发中。', '此檢視仍在開發中。'],
   close: ['Close', '关闭', '關閉'],
   cancel: ['Cancel', '取消', '取消'],
   save: ['Save', '保存', '儲存'],

@@ -14,6 +14,10 @@ http::Response internal_error_response(const Error& error) {
   return json_error_response(500, error.message);
 }
 
+http::Response access_denied() {
+  return json_error_response(403, "Access denied");
+}
+
 http::Response json_response(const Json& value) {
   return json_text_response(write_json(value));
 }

@@ -18,6 +18,9 @@ http::Response detailed_error_response(int status, const Json& body);
 /// Status 500 with the error's text.
 http::Response internal_error_response(const Error& error);
 
+/// Status 403, for places outside of all that is open.
+http::Response access_denied();
+
 /// Status 200; never stored by the browser.
 http::Response json_response(const Json& value);
 template <Record T>

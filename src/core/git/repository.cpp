@@ -68,6 +68,10 @@ std::optional<std::string> find_git_toplevel(const std::string& folder, const Ca
   return std::nullopt;
 }
 
+std::string common_git_folder(const std::string& folder, const CancelToken& cancel) {
+  return ask_git(folder, {"rev-parse", "--path-format=absolute", "--git-common-dir"}, cancel).value_or("");
+}
+
 bool is_checkout_of(const std::string& checkout, const std::string& common_git_folder,
                     const CancelToken& cancel) {
   const std::string link = join_path(checkout, ".git");

@@ -24,6 +24,8 @@ struct RepositoryLocation {
 RepositoryLocation locate_repository(const std::string& folder, const CancelToken& cancel);
 /// The same, up to a minute old.
 RepositoryLocation cached_repository_location(const std::string& folder, const CancelToken& cancel);
+/// The git folder that all checkouts of the folder's repository share; empty without one.
+std::string common_git_folder(const std::string& folder, const CancelToken& cancel);
 /// Whether a checkout and a repository's common git folder name each other. Only one of them may come from
 /// somebody else's hands, and name any folder.
 bool is_checkout_of(const std::string& checkout, const std::string& common_git_folder,

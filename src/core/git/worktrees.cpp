@@ -37,8 +37,8 @@ std::string sanitize_worktree_name(std::string_view branch) {
 bool is_beside_repository(const std::string& path, const std::string& folder, const CancelToken& cancel) {
   const std::string parent = parent_path(path);
   if (!parent.ends_with(beside)) return false;
-  const auto common = ask_git(folder, {"rev-parse", "--path-format=absolute", "--git-common-dir"}, cancel);
-  return common && is_checkout_of(parent.substr(0, parent.size() - beside.size()), *common, cancel);
+  const std::string common = common_git_folder(folder, cancel);
+  return !common.empty() && is_checkout_of(parent.substr(0, parent.size() - beside.size()), common, cancel);
 }
 
 }  // namespace

@@ -46,6 +46,11 @@ std::optional<std::string> place_of(const AgentPaths& paths, const PackageChoice
   return place ? std::optional(*std::move(place)) : std::nullopt;
 }
 
+/// The folder that npm works in, from that of one of its packages.
+std::string npm_folder_of(const std::string& package_folder, const NpmPackage& package) {
+  return package_folder.substr(0, package_folder.size() - ("/node_modules/" + package.name).size());
+}
+
 /// One package has one entry: another version of it is another source at the same place.
 Result<> list_package(const AgentPaths& paths, const PackageChoice& choice, const std::string& source) {
   return change_packages(paths, choice, [&](JsonArray& packages) -> Result<> {
@@ -85,8 +90,8 @@ Result<> install_package(const AgentPaths& paths, const PackageChoice& choice, c
     const std::string named = TRY(npm_specifier(*npm));
     // Without a version, npm would stay with the major one that it finds in its own list.
     const std::string wanted = npm->version ? named : named + "@latest";
-    const std::string npm_folder = folder.substr(0, folder.size() - ("/node_modules/" + npm->name).size());
-    TRY(change_npm_folder(npm_folder, {"install", "--no-audit", "--no-fund", wanted}, cancel));
+    TRY(change_npm_folder(npm_folder_of(folder, *npm), {"install", "--no-audit", "--no-fund", wanted},
+                          cancel));
   } else if (const auto* git = std::get_if<GitPackage>(&source.package)) {
     TRY(install_git_package(*git, folder, cancel));
   } else if (!exists(folder)) {
@@ -118,7 +123,7 @@ Result<> remove_package(const AgentPaths& paths, const PackageChoice& choice, co
   if (needed || !place) return {};
   const PackageSource source = TRY(parse_package_source(choice.source));
   if (const auto* npm = std::get_if<NpmPackage>(&source.package)) {
-    const std::string npm_folder = place->substr(0, place->size() - ("/node_modules/" + npm->name).size());
+    const std::string npm_folder = npm_folder_of(*place, *npm);
     if (!exists(npm_folder)) return {};
     return change_npm_folder(npm_folder, {"uninstall", "--no-audit", "--no-fund", npm->name}, cancel);
   }

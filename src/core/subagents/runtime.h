@@ -74,7 +74,6 @@ class Subagents {
   Result<> begin(const SharedRun& run, const LiveSessions::Worker& worker);
   void carry_out(const SharedRun& run);
   Outcome work(const SharedRun& run);
-  Outcome follow(const SharedRun& run);
   void finish(Run& run, Outcome outcome);
   void report(const SharedRun& run);
   void forget_what_is_over();

@@ -31,10 +31,6 @@ Result<T, http::Response> read_file_body(const http::Request& request) {
   return *std::move(body);
 }
 
-inline http::Response access_denied() {
-  return json_error_response(403, "Access denied");
-}
-
 // In uploads.cpp; the path is the folder that gets the files.
 http::Response check_upload(AppState& state, http::Request& request, const std::string& path,
                             const FileRequestQuery& query);

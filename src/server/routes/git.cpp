@@ -80,7 +80,7 @@ std::optional<http::Response> refuse(const AppState& state, const GitRoute& rout
                                                                    : absolute_normalized_path(second);
   if (!path_within_allowed_roots(state.workspace_roots, folder) ||
       !place_within_allowed_roots(state.workspace_roots, place))
-    return json_error_response(403, "Access denied");
+    return access_denied();
   if (alone && !is_folder(folder)) return json_error_response(404, "Directory not found");
   return std::nullopt;
 }
@@ -115,7 +115,7 @@ http::Response answer_untracked(AppState&, const GitQuery& query, const CancelTo
   const auto root = find_git_toplevel(*query.cwd, gone);
   if (!root) return json_error_response(400, "Not a git repository");
   const std::string top = absolute_normalized_path(*root), folder = absolute_normalized_path(*query.path);
-  if (folder != top && !path_is_within(folder, top)) return json_error_response(403, "Access denied");
+  if (folder != top && !path_is_within(folder, top)) return access_denied();
   const UntrackedFiles untracked = list_untracked_files(top, folder, query.limit.value_or(500), gone);
   return json_response(
       {{"path", *query.path}, {"files", to_json(untracked.files)}, {"truncated", untracked.truncated}});
@@ -158,7 +158,7 @@ http::Response answer_blob(AppState&, const GitQuery& query, const CancelToken& 
   if (!root) return json_error_response(400, "Not a git repository");
   if (!is_folder(parent_path(*query.path))) return json_error_response(404, "File not found");
   const std::string top = absolute_normalized_path(*root), file = absolute_path_of_name(*query.path);
-  if (file == top || !path_is_within(file, top)) return json_error_response(403, "Access denied");
+  if (file == top || !path_is_within(file, top)) return access_denied();
   return send_picture(top, file.substr(top.size() + 1), query.rev.value_or("worktree"), *type, gone);
 }
 constexpr Field blob_keys[] = {cwd, path, rev};

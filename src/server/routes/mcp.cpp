@@ -108,8 +108,7 @@ constexpr FieldList ListQuery::fields = list_query_fields;
 
 http::Response get_mcp_config(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<ListQuery>(request));
-  if (query.cwd && !path_str_within_allowed_roots(state.workspace_roots, *query.cwd))
-    return json_error_response(403, "Access denied");
+  if (query.cwd && !path_str_within_allowed_roots(state.workspace_roots, *query.cwd)) return access_denied();
   return answer_list(state, query.cwd);
 }
 
@@ -190,7 +189,7 @@ http::Response post_mcp_config(AppState& state, http::Request& request) {
   // The file itself too: a link in a cloned project may lead anywhere.
   if (project && (!path_str_within_allowed_roots(state.workspace_roots, *project) ||
                   (of_project && !path_str_within_allowed_roots(state.workspace_roots, path))))
-    return json_error_response(403, "Access denied");
+    return access_denied();
 
   const std::string_view wanted = string_member(body, "action").value_or("");
   const std::string name = text_member(body, "name").value_or("");

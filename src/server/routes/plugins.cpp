@@ -21,8 +21,7 @@ constexpr FieldList ListQuery::fields = list_query_fields;
 http::Response get_plugins(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<ListQuery>(request));
   if (!query.cwd) return json_error_response(400, "cwd required");
-  if (!path_str_within_allowed_roots(state.workspace_roots, *query.cwd))
-    return json_error_response(403, "Access denied");
+  if (!path_str_within_allowed_roots(state.workspace_roots, *query.cwd)) return access_denied();
   return json_response(list_packages(state.paths, query.cwd));
 }
 
@@ -144,8 +143,7 @@ http::Response check_plugins(AppState& state, http::Request& request) {
   const auto body = TRY_OR_ANSWER(http::read_body<Json>(request));
   const auto project = text_member(body, "cwd");
   if (!project) return json_error_response(400, "cwd required");
-  if (!path_str_within_allowed_roots(state.workspace_roots, *project))
-    return json_error_response(403, "Access denied");
+  if (!path_str_within_allowed_roots(state.workspace_roots, *project)) return access_denied();
   const auto source = text_member(body, "source"), scope = text_member(body, "scope");
   std::vector<PackageChoice> packages;
   if (source && scope)

@@ -5,10 +5,6 @@ namespace corvid::server {
 constexpr Field name_body_fields[]{field<&NameBody::name>("name")};
 constexpr FieldList NameBody::fields = name_body_fields;
 
-http::Response not_built(AppState&, http::Request&) {
-  return json_error_response(501, "This part of the API is not built yet");
-}
-
 std::vector<Route> all_routes() {
   std::vector<Route> all;
   for (const auto family :

@@ -29,9 +29,6 @@ struct NameBody {
   static const FieldList fields;
 };
 
-/// Stands in the rows whose work isn't built yet.
-http::Response not_built(AppState& state, http::Request& request);
-
 // clang-format off
 extern const std::span<const Route>
     agent_routes, app_routes, desktop_routes, files_routes, folders_routes, git_routes, health_routes,

@@ -109,8 +109,7 @@ constexpr FieldList ProjectQuery::fields = project_query_fields;
 http::Response get_project_trust(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<ProjectQuery>(request));
   if (!query.cwd) return json_error_response(400, "cwd is required");
-  if (!path_str_within_allowed_roots(state.workspace_roots, *query.cwd))
-    return json_error_response(403, "Access denied");
+  if (!path_str_within_allowed_roots(state.workspace_roots, *query.cwd)) return access_denied();
   if (!is_folder(*query.cwd)) return json_error_response(404, "Directory not found");
   JsonObject answer = trust_json(load_trust(state.paths, *query.cwd));
   answer["decisionError"] = nullptr;
@@ -123,8 +122,7 @@ http::Response set_project_trust(AppState& state, http::Request& request) {
   const auto cwd = string_member(body, "cwd");
   if (!cwd) return json_error_response(400, "cwd is required");
   const std::string project(*cwd);
-  if (!path_str_within_allowed_roots(state.workspace_roots, project))
-    return json_error_response(403, "Access denied");
+  if (!path_str_within_allowed_roots(state.workspace_roots, project)) return access_denied();
   const Json* trusted = find_member(body, "trusted");
   const auto trust = set_trust(state.paths, project, !trusted || !trusted->is_bool() || trusted->get_bool());
   if (!trust) return internal_error_response(trust.error());

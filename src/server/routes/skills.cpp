@@ -19,10 +19,6 @@ bool may_use(const AppState& state, const std::string& folder) {
   return path_str_within_allowed_roots(state.workspace_roots, folder);
 }
 
-http::Response deny_access() {
-  return json_error_response(403, "Access denied");
-}
-
 // The list.
 
 struct ListQuery {
@@ -35,7 +31,7 @@ constexpr FieldList ListQuery::fields = list_query_fields;
 http::Response get_skills(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<ListQuery>(request));
   if (!query.cwd) return json_error_response(400, "cwd required");
-  if (!may_use(state, *query.cwd)) return deny_access();
+  if (!may_use(state, *query.cwd)) return access_denied();
   return json_response(list_skills(state.paths, *query.cwd));
 }
 
@@ -133,9 +129,9 @@ Result<std::string, http::Response> find_document(const std::string& skill_file,
 http::Response get_skill_content(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<ContentQuery>(request));
   if (!query.file_path) return json_error_response(400, "filePath is required");
-  if (query.cwd && !may_use(state, *query.cwd)) return deny_access();
+  if (query.cwd && !may_use(state, *query.cwd)) return access_denied();
   auto place = place_of(*query.file_path);
-  if (!place || !is_near_skills(state, *place, query.cwd)) return deny_access();
+  if (!place || !is_near_skills(state, *place, query.cwd)) return access_denied();
   if (query.document)
     place = TRY_OR_ANSWER(find_document(*place, *query.document));
   else if (!is_markdown(*place))
@@ -201,7 +197,7 @@ http::Response install(AppState& state, std::string_view package, const SkillPla
                        const std::optional<std::string>& output) {
   // A link in a cloned project may lead anywhere.
   if (place.in_project() && (!may_use(state, place.skills_folder()) || !may_use(state, place.lock_file())))
-    return deny_access();
+    return access_denied();
   const auto skill = install_skill(package, place, state.lasting_changes.end);
   if (!skill) return internal_error_response(skill.error());
   JsonObject answer{{"success", true}, {"skill", to_json(*skill)}};
@@ -227,7 +223,7 @@ http::Response install_new_skill(AppState& state, http::Request& request) {
   if (trim(body.package.value_or("")).empty()) return json_error_response(400, "package required");
   const SkillPlace place{.scope = body.scope.value_or("global"), .project = body.cwd.value_or("")};
   if (place.in_project() && !body.cwd) return json_error_response(400, "cwd required for project install");
-  if (body.cwd && !may_use(state, *body.cwd)) return deny_access();
+  if (body.cwd && !may_use(state, *body.cwd)) return access_denied();
   if (place.in_project() && !load_trust(state.paths, place.project).trusted)
     return json_error_response(403, "Project resources must be trusted before installing project skills");
   return install(state, *body.package, place, std::nullopt);
@@ -238,7 +234,7 @@ http::Response update_skill(AppState& state, http::Request& request) {
   const auto package = text_member(body, "package"), cwd = text_member(body, "cwd"),
              scope = text_member(body, "scope");
   if (!package || !cwd || !scope) return json_error_response(400, "cwd, package, and scope are required");
-  if (!may_use(state, *cwd)) return deny_access();
+  if (!may_use(state, *cwd)) return access_denied();
   return install(state, *package, {.scope = *scope, .project = *cwd}, "Skill updated");
 }
 
@@ -258,7 +254,7 @@ constexpr FieldList CheckBody::fields = check_body_fields;
 http::Response check_skills(AppState& state, http::Request& request) {
   const auto body = TRY_OR_ANSWER(http::read_body<CheckBody>(request));
   if (trim(body.cwd.value_or("")).empty()) return json_error_response(400, "cwd required");
-  if (!may_use(state, *body.cwd)) return deny_access();
+  if (!may_use(state, *body.cwd)) return access_denied();
   const bool has_package = !trim(body.package.value_or("")).empty();
   const bool has_scope = body.scope == "project" || body.scope == "global";
   if (has_package != has_scope)

@@ -42,8 +42,7 @@ Result<ProfilePlaces, http::Response> places_of(const AppState& state, const Jso
   if (!cwd.is_string() || !is_folder(std::string(cwd.get_string())))
     return std::unexpected(json_error_response(400, "Valid cwd required"));
   std::string project(cwd.get_string());
-  if (!path_str_within_allowed_roots(state.workspace_roots, project))
-    return std::unexpected(json_error_response(403, "Access denied"));
+  if (!path_str_within_allowed_roots(state.workspace_roots, project)) return std::unexpected(access_denied());
   return ProfilePlaces{.paths = state.paths, .project = std::move(project)};
 }
 

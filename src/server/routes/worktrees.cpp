@@ -3,7 +3,6 @@
 
 #include "base/text.h"
 #include "core/git/repository.h"
-#include "core/git/run.h"
 #include "http/body.h"
 #include "http/query.h"
 #include "os/file.h"
@@ -44,10 +43,6 @@ constexpr Field remove_worktree_body_fields[]{
 };
 constexpr FieldList RemoveWorktreeBody::fields = remove_worktree_body_fields;
 
-std::string common_git_folder(const std::string& folder, const CancelToken& cancel) {
-  return ask_git(folder, {"rev-parse", "--path-format=absolute", "--git-common-dir"}, cancel).value_or("");
-}
-
 /// Files that came with a folder may name any other as its worktree: only those that belong together open.
 void allow_worktrees(AppState& state, const std::string& folder, const std::vector<WorktreeInfo>& worktrees,
                      const CancelToken& cancel) {
@@ -72,8 +67,7 @@ std::optional<http::Response> refuse_foreign_repository(const AppState& state, c
 http::Response list_worktrees(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<WorktreeListQuery>(request));
   if (!query.cwd) return json_error_response(400, "cwd is required");
-  if (!path_str_within_allowed_roots(state.workspace_roots, *query.cwd))
-    return json_error_response(403, "Access denied");
+  if (!path_str_within_allowed_roots(state.workspace_roots, *query.cwd)) return access_denied();
   const RepositoryLocation location = locate_repository(*query.cwd, request.gone);
   const auto worktrees = list_git_worktrees(*query.cwd, request.gone);
   allow_worktrees(state, *query.cwd, worktrees, request.gone);
@@ -97,8 +91,7 @@ http::Response refuse_branch_in_use(const WorktreeInfo& worktree) {
 
 http::Response add_worktree(AppState& state, http::Request& request) {
   const auto body = TRY_OR_ANSWER(http::read_body<AddWorktreeBody>(request));
-  if (!path_str_within_allowed_roots(state.workspace_roots, body.cwd))
-    return json_error_response(403, "Access denied");
+  if (!path_str_within_allowed_roots(state.workspace_roots, body.cwd)) return access_denied();
   const std::string branch(trim(body.branch));
   if (branch.empty()) return json_error_response(400, "Branch name is required");
 
@@ -134,8 +127,7 @@ bool is_loss(std::string_view message) {
 
 http::Response remove_worktree(AppState& state, http::Request& request) {
   const auto body = TRY_OR_ANSWER(http::read_body<RemoveWorktreeBody>(request));
-  if (!path_str_within_allowed_roots(state.workspace_roots, body.cwd))
-    return json_error_response(403, "Access denied");
+  if (!path_str_within_allowed_roots(state.workspace_roots, body.cwd)) return access_denied();
 
   const std::lock_guard turn(state.lasting_changes.worktrees);
   const CancelToken& end = state.lasting_changes.end;
