@@ -6,6 +6,13 @@
 
 #include "images/formats.h"
 
+// Stands in for the library's own. Its threads leave after 15 seconds without work, and one that is just
+// leaving can still be given some: then nobody does it, and whoever waits for the image waits for ever. Here
+// they stay.
+extern "C" [[gnu::visibility("default")]] int vips_semaphore_down_timeout(VipsSemaphore* work, gint64) {
+  return vips_semaphore_down(work);
+}
+
 namespace corvid {
 namespace {
 
