@@ -48,6 +48,11 @@ bool CancelToken::sleep_for(std::chrono::nanoseconds duration) const {
   return !cancelled();
 }
 
+void CancelToken::wait() const {
+  while (sleep_for(std::chrono::hours(24))) {
+  }
+}
+
 std::stop_token CancelToken::stop_token() const {
   return state_->source.get_token();
 }

@@ -25,6 +25,8 @@ class CancelToken {
 
   /// Sleeps. False when the token fired before the time was over.
   bool sleep_for(std::chrono::nanoseconds duration) const;
+  /// Sleeps until it has fired.
+  void wait() const;
 
   /// For std::condition_variable_any and std::stop_callback.
   std::stop_token stop_token() const;

@@ -15,8 +15,6 @@
 namespace corvid {
 namespace {
 
-using namespace std::chrono_literals;
-
 constexpr size_t parent_context_size = 12'000;
 constexpr std::string_view wrap_up =
     "You have reached your turn limit. Wrap up immediately and provide your final answer now.";
@@ -71,11 +69,6 @@ std::string first_prompt(const SubagentProfile& profile, const SubagentRequest& 
   if (!profile.inherit_context) return request.task;
   const std::string context = build_parent_context_prefix(request.parent.file, parent_context_size);
   return context.empty() ? request.task : context + "\n\n---\n\n" + request.task;
-}
-
-void wait_until_fired(const CancelToken& token) {
-  while (token.sleep_for(24h)) {
-  }
 }
 
 }  // namespace
@@ -236,7 +229,7 @@ Subagents::Outcome Subagents::work(const SharedRun& run) {
   };
   if (run->turn_limit) backend->on_turn_end(count_turn);
   const auto begun = backend->begin_promised_run(run->prompt);
-  if (begun) wait_until_fired(run->ended);
+  if (begun) run->ended.wait();
   backend->on_turn_end(nullptr);
   if (!begun && run->given_up.cancelled()) return {.status = SubagentStatus::aborted};
 

@@ -3,11 +3,6 @@
 #include <algorithm>
 
 namespace corvid {
-namespace {
-
-using namespace std::chrono_literals;
-
-}  // namespace
 
 bool SubagentSlots::take(const std::string& parent, const CancelToken& cancel) {
   const auto waiter = std::make_shared<Waiter>(Waiter{.woken = cancel.child()});
@@ -21,8 +16,7 @@ bool SubagentSlots::take(const std::string& parent, const CancelToken& cancel) {
     return waiter->has_slot;
   };
   if (state_.with(arrive)) return true;
-  while (waiter->woken.sleep_for(24h)) {
-  }
+  waiter->woken.wait();
   return state_.with([&](State& state) {
     // It may have got a slot in the moment in which it was stopped.
     if (!waiter->has_slot)
