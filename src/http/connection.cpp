@@ -23,6 +23,8 @@ constexpr auto linger_time = 30s;
 constexpr size_t input_limit = 64 << 10;
 // Sent at a stretch before other connections of the thread have their turn.
 constexpr size_t turn_size = 1 << 20;
+// What other threads send themselves. More than that costs them more than waking ours.
+constexpr size_t brief_output = 4 << 10;
 
 class StreamWriter : public BodyWriter {
  public:
@@ -98,6 +100,7 @@ void Connection::stop() {
 }
 
 void Connection::close() {
+  const std::lock_guard step(steps_);
   if (state_ == State::closed) return;
   state_ = State::closed;
   deadline_ = Clock::time_point::max();
@@ -111,6 +114,7 @@ void Connection::close() {
 
 // An exception costs this connection only.
 void Connection::attempt(const std::function<void()>& step) {
+  const std::lock_guard lock(steps_);
   const auto failure = catch_exception(step);
   if (!failure) return;
   log_error(log_target, "Closed a connection after an exception", {{"error", *failure}});
@@ -123,6 +127,7 @@ void Connection::set_deadline(Clock::duration time) {
 }
 
 Connection::Clock::time_point Connection::check_deadline(Clock::time_point now) {
+  const std::lock_guard step(steps_);
   if (now < deadline_) return deadline_;
   if (state_ == State::answering && !websocket_)
     send_keep_alive();
@@ -141,12 +146,12 @@ void Connection::receive() {
   receiving_ = true;
   socket_.async_read_some(asio::buffer(landing_),
                           [self = shared_from_this()](const Error& error, size_t size) {
-                            self->receiving_ = false;
                             self->attempt([&] { self->received(error, size); });
                           });
 }
 
 void Connection::received(const Error& error, size_t size) {
+  receiving_ = false;
   if (state_ == State::closed) return;
   if (error) return input_over();
   const std::string_view bytes(landing_.data(), size);
@@ -394,7 +399,21 @@ void Connection::linger() {
 // Sending
 
 void Connection::wake() {
-  asio::post(thread_.context(), [self = shared_from_this()] { self->attempt([&] { self->woken(); }); });
+  if (!send_at_once())
+    asio::post(thread_.context(), [self = shared_from_this()] { self->attempt([&] { self->woken(); }); });
+}
+
+// The echo of a key shouldn't wait for another thread to wake up. False when ours has something to do.
+bool Connection::send_at_once() {
+  if (thread_.context().get_executor().running_in_this_thread()) return false;
+  const std::unique_lock step(steps_, std::try_to_lock);
+  if (!step || !websocket_ || sending_ || !receiving_ || !websocket_->input_done()) return false;
+  if (!output_left_.empty() || !body_left_.empty()) return false;
+  take_messages();
+  if (output_left_.size() > brief_output || !body_left_.empty()) return false;
+  Error error;
+  output_left_.remove_prefix(socket_.write_some(asio::buffer(output_left_), error));
+  return !error && output_left_.empty() && !websocket_->handler().ending();
 }
 
 void Connection::start(const char* name, std::move_only_function<void()> work) {
@@ -411,6 +430,11 @@ void Connection::woken() {
   }
   receive();
   if (!sending_) send();
+}
+
+void Connection::send_on() {
+  sending_ = false;
+  send();
 }
 
 // Sends until nothing is left or the socket is full.
@@ -457,10 +481,7 @@ bool Connection::send_file(size_t& turn) {
 // Lets other connections have their turn.
 bool Connection::send_later() {
   sending_ = true;
-  asio::post(thread_.context(), [self = shared_from_this()] {
-    self->sending_ = false;
-    self->attempt([&] { self->send(); });
-  });
+  asio::post(thread_.context(), [self = shared_from_this()] { self->attempt([&] { self->send_on(); }); });
   return false;
 }
 
@@ -471,10 +492,8 @@ bool Connection::send_after(const Error& error) {
     return false;
   }
   sending_ = true;
-  socket_.async_wait(socket_.wait_write, [self = shared_from_this()](const Error&) {
-    self->sending_ = false;
-    self->attempt([&] { self->send(); });
-  });
+  socket_.async_wait(socket_.wait_write,
+                     [self = shared_from_this()](const Error&) { self->attempt([&] { self->send_on(); }); });
   return false;
 }
 
@@ -504,12 +523,16 @@ bool Connection::next_output() {
   return true;
 }
 
-bool Connection::next_of_websocket() {
+void Connection::take_messages() {
   auto [bytes, data] = websocket_->take();
   output_ = std::move(bytes);
   shared_output_ = std::move(data);
   output_left_ = output_;
   if (shared_output_) body_left_ = *shared_output_;
+}
+
+bool Connection::next_of_websocket() {
+  take_messages();
   if (!output_.empty()) return true;
   if (websocket_->over()) finish_answer();
   return false;

@@ -4,6 +4,7 @@
 #include <array>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <string_view>
 
@@ -15,8 +16,9 @@
 
 namespace corvid::http {
 
-/// Lives on its I/O thread; only the handler runs elsewhere. One read is always under way, so that a
-/// client that goes is noticed while its request is being answered.
+/// Lives on its I/O thread; only the handler runs elsewhere, and whoever has brief messages for a WebSocket
+/// sends them. One read is always under way, so that a client that goes is noticed while its request is being
+/// answered.
 class Connection : public std::enable_shared_from_this<Connection>, private WebSocketHandler::Socket {
  public:
   using Clock = IoThread::Clock;
@@ -65,14 +67,17 @@ class Connection : public std::enable_shared_from_this<Connection>, private WebS
   void wake() override;
   void start(const char* name, std::move_only_function<void()> work) override;
 
+  bool send_at_once();
   void woken();
   void send();
+  void send_on();
   bool send_bytes(size_t& turn);
   bool send_file(size_t& turn);
   bool send_later();
   bool send_after(const Error& error);
   bool next_output();
   bool next_of_websocket();
+  void take_messages();
   void send_ping();
   void send_keep_alive();
 
@@ -81,6 +86,7 @@ class Connection : public std::enable_shared_from_this<Connection>, private WebS
   void log_request() const;
   void log_answer(LogLevel level, std::string_view stage) const;
 
+  std::recursive_mutex steps_;  // held in each step, so that others can send between two
   ServerCore& core_;
   IoThread& thread_;
   boost::asio::ip::tcp::socket socket_;

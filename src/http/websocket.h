@@ -19,15 +19,16 @@ struct WebSocketMessage {
   uint16_t close_code = 0;                       // 0: the connection ends without a close frame
 };
 
-/// Serves one connection. Its functions are called on the connection's thread, one at a time, and never
-/// wait. Pings, pongs and close frames of the client are answered for it.
+/// Serves one connection. Its functions are called one at a time and never wait: on the connection's thread,
+/// or `next` and `ending` within `wake`. Pings, pongs and close frames of the client are answered for it.
 class WebSocketHandler {
  public:
   /// What the connection does for its handler.
   class Socket {
    public:
     virtual ~Socket() = default;
-    /// There is something to send, or room for messages again. From any thread, until `closed` returns.
+    /// There is something to send, or room for messages again. From any thread, until `closed` returns. Hold
+    /// no lock that `next` and `ending` take.
     virtual void wake() = 0;
     /// Runs what may wait on a thread of the pool. When the server stops, it waits a moment for its end.
     virtual void start(const char* name, std::move_only_function<void()> work) = 0;
@@ -69,6 +70,8 @@ class WebSocket {
   void put(std::string_view bytes);
   /// Goes on with what the handler had no room for.
   void read_on();
+  /// True when nothing that was put waits to be read.
+  bool input_done() const { return buffer_.empty(); }
   /// Put nothing more for now.
   bool full() const { return !over_ && handler_->full(); }
 

@@ -6,6 +6,21 @@ constexpr size_t max_events = 256;
 constexpr size_t max_frames = 1024;
 constexpr size_t max_bytes = 16 << 20;
 
+// Whoever is woken needs the lock at once, so it is given back first.
+class Outbox::Change {
+ public:
+  explicit Change(Outbox& outbox) : outbox_(outbox), lock_(outbox.mutex_) {}
+  ~Change() {
+    const bool wakes = std::exchange(outbox_.wakes_, false);
+    lock_.unlock();
+    if (wakes) outbox_.wake();
+  }
+
+ private:
+  Outbox& outbox_;
+  std::unique_lock<std::mutex> lock_;
+};
+
 // Whether there would still be room if the limits were so many times lower.
 bool Outbox::has_room(const Events& events, size_t share) const {
   return events.waiting < max_events / share && frames_.size() < max_frames / share &&
@@ -13,7 +28,7 @@ bool Outbox::has_room(const Events& events, size_t share) const {
 }
 
 bool Outbox::offer(const FrameText& frame, uint64_t seq, const std::shared_ptr<Events>& events) {
-  const std::lock_guard lock(mutex_);
+  const Change change(*this);
   if (last_) return true;  // nobody will miss it
   if (!events->missed_from && has_room(*events, 1)) {
     ++events->waiting;
@@ -63,22 +78,22 @@ void Outbox::add(FrameText text, std::shared_ptr<Events> events) {
 
 void Outbox::changed() {
   added_.notify_one();
-  if (std::exchange(asleep_, false) && wake_) wake_();
+  if (std::exchange(asleep_, false)) wakes_ = true;
 }
 
 void Outbox::send(std::vector<FrameText> frames) {
-  const std::lock_guard lock(mutex_);
+  const Change change(*this);
   if (last_) return;
   for (FrameText& frame : frames) add(std::move(frame));
 }
 
 void Outbox::send(std::string frame) {
-  const std::lock_guard lock(mutex_);
+  const Change change(*this);
   if (!last_) add(std::make_shared<const std::string>(std::move(frame)));
 }
 
 void Outbox::send_if_soon(std::string frame) {
-  const std::lock_guard lock(mutex_);
+  const Change change(*this);
   if (!last_ && frames_.size() < max_frames) add(std::make_shared<const std::string>(std::move(frame)));
 }
 
@@ -90,7 +105,7 @@ std::unique_lock<std::mutex> Outbox::wait_for_room() {
 }
 
 void Outbox::cut_off(uint16_t code, std::string reason) {
-  const std::lock_guard lock(mutex_);
+  const Change change(*this);
   if (last_ && code) return;
   frames_.clear();
   behind_.clear();
@@ -102,7 +117,7 @@ void Outbox::cut_off(uint16_t code, std::string reason) {
 }
 
 void Outbox::finish() {
-  const std::lock_guard lock(mutex_);
+  const Change change(*this);
   if (!last_) last_ = Message{Message::Kind::close};
   asleep_ = true;
   changed();
@@ -142,12 +157,12 @@ Outbox::Message Outbox::next() {
 }
 
 void Outbox::on_change(std::function<void()> wake) {
-  const std::lock_guard lock(mutex_);
+  const std::lock_guard lock(waking_);
   wake_ = std::move(wake);
 }
 
 void Outbox::wake() {
-  const std::lock_guard lock(mutex_);
+  const std::lock_guard lock(waking_);
   if (wake_) wake_();
 }
 

@@ -63,6 +63,8 @@ class Outbox {
     std::shared_ptr<Events> events;  // null for an answer
   };
 
+  class Change;
+
   // With mutex_ held.
   void add(FrameText text, std::shared_ptr<Events> events = nullptr);
   void changed();
@@ -78,8 +80,10 @@ class Outbox {
   size_t event_bytes_ = 0;                       // of the events that were offered
   std::vector<std::shared_ptr<Events>> behind_;  // subscriptions that have missed something
   std::optional<Message> last_;
+  bool asleep_ = false;  // until something is added
+  bool wakes_ = false;   // what is being changed
+  std::mutex waking_;    // held while `wake_` runs
   std::function<void()> wake_;
-  bool asleep_ = false;
   std::mutex answering_;
 };
 
