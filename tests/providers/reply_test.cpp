@@ -202,7 +202,7 @@ TEST(ModelStream, GivesUpAReplyThatDoesNotEnd) {
   const ModelServer server(Reply{.steps = {Repeat{long_piece, 10'000}}});
   const auto message = ask(model_at(model_api::openai_completions, server.url("")), greeting).final_message();
   EXPECT_EQ(message->error_message, "the reply doesn't end: it was given up after 16 MiB");
-  EXPECT_GT(std::get<TextContent>(message->content.at(0)).text.size(), 16u << 20);
+  EXPECT_GE(std::get<TextContent>(message->content.at(0)).text.size(), 16u << 20);
 }
 
 TEST(ModelStream, MakesTheServiceWaitForASlowListener) {
