@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <deque>
+
+#include "base/guarded.h"
 #include "base/task.h"
 #include "http/raw_client.h"
 #include "http/server.h"
@@ -44,6 +47,36 @@ class Recorder : public WebSocketHandler {
   int left_;
   WebSocketMessage message_{.kind = Kind::binary};
   Socket* socket_ = nullptr;
+};
+
+// Answers on other threads, and takes a message once it has answered the one before.
+class Answerer : public WebSocketHandler {
+ public:
+  void opened(Socket& socket) override { socket_ = &socket; }
+  void receive(Kind /*kind*/, std::string data) override {
+    busy_ = true;
+    socket_->start("answer", [this, data = std::move(data)] {
+      answers_.with([&](auto& answers) { answers.push_back(std::make_shared<const std::string>(data)); });
+      busy_ = false;
+      socket_->wake();
+    });
+  }
+  bool full() const override { return busy_; }
+  std::optional<WebSocketMessage> next() override {
+    return answers_.with([](auto& answers) -> std::optional<WebSocketMessage> {
+      if (answers.empty()) return std::nullopt;
+      WebSocketMessage message{.kind = Kind::binary, .data = std::move(answers.front())};
+      answers.pop_front();
+      return message;
+    });
+  }
+  bool ending() const override { return false; }
+  void closed() override {}
+
+ private:
+  Socket* socket_ = nullptr;
+  std::atomic<bool> busy_ = false;
+  Guarded<std::deque<std::shared_ptr<const std::string>>> answers_;
 };
 
 std::unique_ptr<Server> serve(const std::shared_ptr<WebSocketHandler>& handler, Patience patience = {}) {
@@ -133,6 +166,20 @@ TEST(WebSocket, ReadsAndWritesAtTheSameTime) {
             "enough");
   EXPECT_FALSE(handler->over.sleep_for(std::chrono::minutes(1)));
   EXPECT_EQ(handler->received.size(), count);
+}
+
+TEST(WebSocket, SendsWhatOtherThreadsHaveAndReadsOn) {
+  const auto server = serve(std::make_shared<Answerer>());
+  RawClient client(server->port());
+  client.send(upgrade);
+  client.read_until("\r\n\r\n");
+  std::string frames, answers;
+  for (int i = 100; i < 1000; ++i) {
+    frames += frame(0x82, std::to_string(i));
+    answers += "\x82\x03" + std::to_string(i);
+  }
+  client.send(frames);
+  EXPECT_EQ(client.read(answers.size()), answers);
 }
 
 TEST(WebSocket, SendsLongMessagesWhole) {
