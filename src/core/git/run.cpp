@@ -34,6 +34,7 @@ constexpr const char* usual_settings[] = {
     "log.showRoot=true",
     "diff.noprefix=false",
     "diff.mnemonicPrefix=false",
+    "diff.orderFile=/dev/null",  // git fails without that file, and reads whatever it may be
     "diff.renames=true",
     "diff.submodule=short",
     "diff.suppressBlankEmpty=false",
