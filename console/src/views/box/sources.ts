@@ -79,26 +79,21 @@ export async function findFiles(typed: string, folder: Folder, signal: AbortSign
   }));
 }
 
-/** The server cuts the blanks around what it finds. */
-const gap = (left: string, right: string) =>
-  /[\p{L}\p{N},;:.!?)]$/u.test(left) && /^[\p{L}\p{N}(]/u.test(right) && !/\p{Script=Han}/u.test(left.slice(-1) + right[0])
-    ? ' '
-    : '';
-
 /** Looks at what was said, and tells whether some sessions were left out. */
 export async function findWords(typed: string, signal: AbortSignal): Promise<{ found: Found[]; isCut: boolean }> {
   const { results, truncated } = await api.search(typed, signal);
-  const found = results
+  const found = results.flatMap((hit): Found[] => {
+    const { session, entryId, match } = hit;
+    const title = sessionTitle(session);
+    const said = {
+      before: hit.before + (hit.touchesBefore ? '' : ' '),
+      match,
+      after: (hit.touchesAfter ? '' : ' ') + hit.after,
+    };
     // The title of many sessions is how they begin, and was looked at before.
-    .filter((hit) => !hit.titleMatch && !sessionTitle(hit.session).includes(hit.match + hit.after.slice(0, 8)))
-    .map(({ session, entryId, before, match, after }) => ({
-      id: `words ${session.id}`,
-      icon: 'talk' as const,
-      title: sessionTitle(session),
-      hint: placeOf(session),
-      said: { before: before + gap(before, match), match, after: gap(match, after) + after },
-      points: 1,
-      act: () => router.go(sessionPath(session.id, entryId)),
-    }));
+    if (hit.titleMatch || title.includes(match + said.after.slice(0, 8).trimEnd())) return [];
+    const act = () => router.go(sessionPath(session.id, entryId));
+    return [{ id: `words ${session.id}`, icon: 'talk', title, hint: placeOf(session), said, points: 1, act }];
+  });
   return { found, isCut: truncated };
 }
