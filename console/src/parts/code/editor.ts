@@ -55,6 +55,10 @@ const look = EditorView.theme({
   '&.cm-focused': { outline: 'none' },
   '.cm-scroller': { fontFamily: 'var(--font-code)', lineHeight: '1.5', scrollbarWidth: 'thin' },
   '.cm-content': { caretColor: 'var(--text)' },
+  // Where little fits, nobody wants to push each line aside to read it.
+  '@container (max-width: 32rem)': {
+    '.cm-content': { flexShrink: '1', minWidth: '0', whiteSpace: 'break-spaces', overflowWrap: 'anywhere' },
+  },
   '.cm-cursor': { borderLeftColor: 'var(--text)' },
   '.cm-gutters': { background: 'var(--ground)', color: 'var(--text-quiet)', border: '0' },
   '.cm-activeLine, .cm-activeLineGutter': { background: 'transparent' },
