@@ -137,7 +137,11 @@ export class CodeEditor {
     });
     void LanguageDescription.matchFilename(languages, path.split('/').at(-1) ?? path)
       ?.load()
-      .then((language) => this.view.dispatch({ effects: this.language.reconfigure(language) }));
+      .then((language) => {
+        this.view.dispatch({ effects: this.language.reconfigure(language) });
+        // What was there before has its colours only when it is drawn again.
+        this.showDifferences();
+      });
   }
 
   /** Takes another text in, and changes only what differs: the cursor and the eyes stay where they are. */
@@ -158,7 +162,11 @@ export class CodeEditor {
   compareWith(original: string | null): void {
     if (original === this.original) return;
     this.original = original;
-    this.view.dispatch({ effects: this.difference.reconfigure(differences(original)) });
+    this.showDifferences();
+  }
+
+  private showDifferences(): void {
+    this.view.dispatch({ effects: this.difference.reconfigure(differences(this.original)) });
   }
 
   goToLine(number: number): void {
