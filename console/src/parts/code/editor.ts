@@ -140,7 +140,7 @@ export class CodeEditor {
       .then((language) => {
         this.view.dispatch({ effects: this.language.reconfigure(language) });
         // What was there before has its colours only when it is drawn again.
-        this.showDifferences();
+        if (this.original !== null) this.showDifferences();
       });
   }
 

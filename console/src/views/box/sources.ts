@@ -6,7 +6,7 @@ import { fit } from '../../match';
 import type { IconName } from '../../parts/Icon.svelte';
 import { router, sessionPath } from '../../router.svelte';
 import { FileNames } from '../../stores/file_names';
-import { lastPart, openFile, type Folder } from '../../stores/folder.svelte';
+import { lastPart, openFile, parentOf, type Folder } from '../../stores/folder.svelte';
 import { day, t } from '../../stores/preferences.svelte';
 import { sessions, sessionTitle } from '../../stores/sessions.svelte';
 import type { SessionInfo } from '../../api/types';
@@ -73,7 +73,7 @@ export async function findFiles(typed: string, folder: Folder, signal: AbortSign
     id: `file ${path}`,
     icon: 'file',
     title: lastPart(path),
-    hint: path.includes('/') ? path.slice(0, path.lastIndexOf('/')) : '',
+    hint: parentOf(path),
     points: fit(path, typed),
     act: () => openFile(path),
   }));
@@ -90,10 +90,12 @@ export async function findWords(typed: string, signal: AbortSignal): Promise<{ f
       match,
       after: (hit.touchesAfter ? '' : ' ') + hit.after,
     };
-    // The title of many sessions is how they begin, and was looked at before.
-    if (hit.titleMatch || title.includes(match + said.after.slice(0, 8).trimEnd())) return [];
+    // The title of many sessions is how they begin. Those that fit were found before.
+    const isTitle = hit.titleMatch || title.includes(match + said.after.slice(0, 8).trimEnd());
+    if (isTitle && fit(title, typed) > 0) return [];
     const act = () => router.go(sessionPath(session.id, entryId));
-    return [{ id: `words ${session.id}`, icon: 'talk', title, hint: placeOf(session), said, points: 1, act }];
+    const found = { title, hint: placeOf(session), points: 1, act, ...(!hit.titleMatch && { said }) };
+    return [{ id: `words ${session.id}`, icon: 'talk', ...found }];
   });
   return { found, isCut: truncated };
 }
