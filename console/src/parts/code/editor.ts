@@ -62,8 +62,8 @@ const look = EditorView.theme({
   '.cm-cursor': { borderLeftColor: 'var(--text)' },
   '.cm-gutters': { background: 'var(--ground)', color: 'var(--text-quiet)', border: '0' },
   '.cm-activeLine, .cm-activeLineGutter': { background: 'transparent' },
-  // Among changes it tells which one the keys have led to.
-  '&.cm-focused .cm-activeLine, &.cm-merge-b .cm-activeLine': { boxShadow: 'inset 2px 0 var(--accent)' },
+  // It tells where a key, or a link to a line, has led.
+  '.cm-activeLine': { boxShadow: 'inset 2px 0 var(--accent)' },
   '.cm-selectionBackground, &.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground': {
     background: 'var(--accent-ground)',
   },
@@ -190,8 +190,9 @@ export class CodeEditor {
     const chunk = getChunks(this.view.state)?.chunks.at(way > 0 ? 0 : -1);
     if (!chunk) return;
     const anchor = Math.min(chunk.fromB, this.view.state.doc.length);
-    // The first one is in sight, because what is the same before it is folded.
-    this.view.dispatch({ selection: { anchor }, effects: way < 0 ? EditorView.scrollIntoView(anchor, { y: 'center' }) : [] });
+    // The first one is mostly in sight, because what is the same before it is folded.
+    const effects = EditorView.scrollIntoView(anchor, { y: way < 0 ? 'center' : 'nearest', yMargin: 48 });
+    this.view.dispatch({ selection: { anchor }, effects });
   }
 
   focus(): void {
