@@ -66,7 +66,7 @@ double with_window(const std::vector<std::string>& command,
 
 Figures beside_browser(double (*measure)(const test::WindowProgram&, Screen&, const Stopwatch&)) {
   const test::Program server;
-  const std::vector<std::string> browser{MINI_BROWSER, "--geometry=1280x840", server.url("/")};
+  const std::vector<std::string> browser{MINI_BROWSER, server.url("/")};
   return {.ours = median(5, [=] { return with_window({}, measure); }),
           .peer = median(5, [=] { return with_window(browser, measure); })};
 }
@@ -96,6 +96,9 @@ const Registration memory({
           return beside_browser(
               [](const test::WindowProgram& program, Screen& screen, const Stopwatch& watch) {
                 screen.wait_until_painted(watch);
+                // The browser begins with a smaller page.
+                test::x11("wmctrl -r :ACTIVE: -b add,maximized_vert,maximized_horz");
+                screen.wait_until_painted(Stopwatch());
                 return anonymous_memory(program.id());
               });
         },

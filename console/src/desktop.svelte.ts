@@ -3,7 +3,7 @@ import { offer } from './commands.svelte';
 import { router } from './router.svelte';
 import { keep } from './stores/preferences.svelte';
 
-const isDesktop = '__CORVID__' in window;
+export const isDesktop = '__CORVID__' in window;
 const here = () => location.pathname + location.search + location.hash;
 
 /** Called while the frame is made. */

@@ -1,5 +1,6 @@
 import { mount } from 'svelte';
 import App from './App.svelte';
+import { isDesktop } from './desktop.svelte';
 import './design.css';
 import './base.css';
 
@@ -21,4 +22,5 @@ const target = document.getElementById('app');
 if (!target) throw new Error('The page has no place for the console.');
 mount(App, { target });
 
-if (import.meta.env.PROD) void navigator.serviceWorker?.register('/sw.js');
+// The desktop's window comes with its server, and opens sooner without.
+if (import.meta.env.PROD && !isDesktop) void navigator.serviceWorker?.register('/sw.js');

@@ -3,7 +3,7 @@
 
 #include <cstdio>
 
-#include "desktop/gtk_host.h"
+#include "desktop/gtk/host.h"
 #include "desktop/settings.h"
 #include "desktop/setup.h"
 #include "os/child_guard.h"

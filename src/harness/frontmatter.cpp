@@ -79,9 +79,9 @@ std::string repair(std::string_view block) {
   return join(lines, "\n");
 }
 
-/// Whether a line of YAML says exactly this.
+/// Whether a line of YAML says exactly this, once it is read from a file.
 bool reads_as(const std::string& yaml, const Json& value) {
-  const auto read = read_yaml(yaml);
+  const auto read = read_yaml(unify_line_breaks(yaml));
   return read && *read == value;
 }
 

@@ -139,7 +139,8 @@ void ProcessTree::remember() {
 
 void ProcessTree::ask_to_end() {
   remember();
-  ::kill(-root_, SIGTERM);
+  // Who is suspended hears the one only with the other.
+  for (const int signal : {SIGTERM, SIGCONT}) ::kill(-root_, signal);
 }
 
 void ProcessTree::wait_until(std::chrono::steady_clock::time_point until) const {

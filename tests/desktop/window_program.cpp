@@ -164,7 +164,8 @@ int WindowProgram::end(int signal) {
 
 void WindowProgram::kill_server() const {
   const std::string told = fmt::format("--port{}{}{}", '\0', port(), '\0');
-  for (const FolderEntry& process : list_folder("/proc").value())
+  const auto processes = list_folder("/proc").value();  // which a loop alone wouldn't keep
+  for (const FolderEntry& process : processes)
     if (read_file("/proc/" + process.name + "/cmdline").value_or("").contains(told))
       ::kill(std::stoi(process.name), SIGKILL);
 }

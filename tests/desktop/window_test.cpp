@@ -50,17 +50,22 @@ TEST(DesktopWindow, SaysWhatIsWrongAndTriesAgain) {
   expect_to_read("沒有權限使用該連接埠");
 }
 
-// Each window tells its size, downloads a file of the same name, and the first also what it still knows.
+// Each window tells its size, downloads a file of the same name and one that is refused, and the first also
+// tells what it still knows. The second time it hangs then.
 constexpr const char* page = R"html(<!doctype html>
+<a href="/refused" download>Refused</a>
 <a href="/file" download>File</a>
 <script>
   const say = (text) => fetch("/say?" + text);
-  document.querySelector("a").click();
+  const [refused, file] = document.links;
+  refused.click();
+  setTimeout(() => file.click(), 200);  // the library forgets the first of two at once
   if (location.pathname === "/small") {
     onresize = () => innerWidth === 500 && say("small");
     onresize();
   } else {
-    say("knows:" + document.cookie + localStorage.known);
+    const known = document.cookie;
+    say("knows:" + known + localStorage.known).then(() => { while (known); });
     document.cookie = "kept=1; max-age=1000";
     localStorage.known = "too";
     document.onvisibilitychange = () => open("/small", "", "width=500,height=300");
@@ -77,6 +82,7 @@ TEST(DesktopWindow, GivesPagesWhatBrowsersGiveThem) {
          if (request.path == "/say") said.push(request.query);
          const bool is_file = request.path == "/file";
          return http::Response{
+             .status = request.path == "/refused" ? 404 : 200,
              .headers = {{"Content-Type", is_file ? "text/plain" : "text/html"}},
              .body = request.path == "/api/health" ? R"({"name":"corvid","assets":{"files":1}})" : page};
        }});
@@ -89,7 +95,7 @@ TEST(DesktopWindow, GivesPagesWhatBrowsersGiveThem) {
   const std::string downloads = program.home() + "/Downloads/";
   EXPECT_TRUE(comes_true([&] {
     return read_file(downloads + "file") == std::string(page) &&
-           read_file(downloads + "file (2)") == std::string(page);
+           read_file(downloads + "file (2)") == std::string(page) && list_folder(downloads)->size() == 2;
   }));
   EXPECT_EQ(program.end(), 0);
   program.start();

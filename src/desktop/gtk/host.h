@@ -1,4 +1,4 @@
-// The host that people see: GTK 3 windows with WebKitGTK pages. Only its source knows these libraries.
+// The host that people see: GTK 3 windows with WebKitGTK pages. Only this folder knows these libraries.
 #pragma once
 
 #include <functional>
