@@ -86,7 +86,7 @@ JsonScratch::JsonScratch(size_t max_depth, std::span<const std::string_view> key
 }
 JsonScratch::~JsonScratch() = default;
 
-Result<const Json*> JsonScratch::parse(std::string_view text) {
+Result<Json*> JsonScratch::parse(std::string_view text) {
   State& state = *state_;
   state.value.reset();
   if (state.size < 4 * text.size()) {

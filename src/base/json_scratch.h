@@ -16,8 +16,8 @@ class JsonScratch {
   JsonScratch(size_t max_depth, std::span<const std::string_view> keys);
   ~JsonScratch();
 
-  /// As parse_json. The value lives until the next call.
-  Result<const Json*> parse(std::string_view text);
+  /// As parse_json. The value lives until the next call, and may be changed.
+  Result<Json*> parse(std::string_view text);
 
  private:
   struct State;

@@ -183,6 +183,9 @@ TEST_P(Protocol, LetsGoOfAServiceThatNobodyListensTo) {
   EXPECT_TRUE(server.request(0)->hung_up());
 }
 
+const std::string long_piece = fmt::format("data: {{\"choices\":[{{\"delta\":{{\"content\":\"{}\"}}}}]}}\n\n",
+                                           std::string(64 << 10, 'x'));
+
 TEST(ModelStream, AsksABusyServiceAgain) {
   const Reply busy{.status = 503, .steps = {"busy"}};
   const ModelServer server(ModelScript({busy, busy, ModelReply{{Say{"Hello"}}}, busy}));
@@ -195,10 +198,15 @@ TEST(ModelStream, AsksABusyServiceAgain) {
   EXPECT_EQ(ask(model, greeting).final_message()->error_message, "http error 503: busy");
 }
 
+TEST(ModelStream, GivesUpAReplyThatDoesNotEnd) {
+  const ModelServer server(Reply{.steps = {Repeat{long_piece, 10'000}}});
+  const auto message = ask(model_at(model_api::openai_completions, server.url("")), greeting).final_message();
+  EXPECT_EQ(message->error_message, "the reply doesn't end: it was given up after 16 MiB");
+  EXPECT_GE(std::get<TextContent>(message->content.at(0)).text.size(), 16u << 20);
+}
+
 TEST(ModelStream, MakesTheServiceWaitForASlowListener) {
-  const std::string chunk = fmt::format("data: {{\"choices\":[{{\"delta\":{{\"content\":\"{}\"}}}}]}}\n\n",
-                                        std::string(64 << 10, 'x'));
-  const ModelServer server(Reply{.steps = {Repeat{chunk, 10'000}}});
+  const ModelServer server(Reply{.steps = {Repeat{long_piece, 10'000}}});
   const auto stream = ask(model_at(model_api::openai_completions, server.url("")), greeting);
   EXPECT_TRUE(server.request(0)->stopped_reading());
   EXPECT_LT(server.request(0)->bytes_sent(), 30 << 20);

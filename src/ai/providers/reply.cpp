@@ -12,6 +12,9 @@ namespace {
 constexpr size_t flush_size = 64;
 constexpr auto flush_interval = std::chrono::milliseconds(40);
 
+// What a block counts besides its text: empty ones take room as well.
+constexpr size_t block_size = 4096;
+
 struct BlockEvents {
   AssistantEventKind start, delta, end;
 };
@@ -45,6 +48,7 @@ void Reply::start() {
 
 size_t Reply::begin_block(Content block) {
   flush();
+  size_ += block_size;
   const size_t index = message.content.size();
   message.content.push_back(std::move(block));
   push(events_of(message.content.back()).start, index);
@@ -53,6 +57,7 @@ size_t Reply::begin_block(Content block) {
 
 void Reply::add_text(size_t index, std::string_view piece) {
   if (index != waiting_index_) flush();
+  size_ += piece.size();
   text_of(message.content[index]) += piece;
   waiting_index_ = index;
   waiting_ += piece;
@@ -74,6 +79,7 @@ std::optional<std::chrono::steady_clock::time_point> Reply::flush_due() const {
 
 void Reply::add_arguments(size_t index, std::string_view piece) {
   flush();
+  size_ += piece.size();
   push(toolcall_delta, index, piece);
 }
 

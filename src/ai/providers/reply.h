@@ -31,6 +31,10 @@ class Reply {
   void flush();
   /// When to do so if no more comes; nothing when no text waits.
   std::optional<std::chrono::steady_clock::time_point> flush_due() const;
+  /// Whether it is longer than any that a model writes, so that the service won't end it by itself.
+  bool endless() const { return size_ > size_limit; }
+  static constexpr size_t size_limit = 16 << 20;
+
   /// Lets the stream know what changed besides the content.
   void publish() { sender_.update_partial_message(message); }
 
@@ -44,6 +48,7 @@ class Reply {
 
   AssistantEventSender& sender_;
   bool started_ = false;
+  size_t size_ = 0;
   size_t waiting_index_ = 0;
   std::string waiting_;  // text of that block which the stream hasn't got yet
   std::chrono::steady_clock::time_point last_flush_ = std::chrono::steady_clock::now();

@@ -33,6 +33,8 @@ Result<std::optional<http::SseEvent>> SseReader::next_event() {
   const auto aborted = [] { return fail(ErrorKind::cancelled, "abort error: Request was aborted"); };
   while (true) {
     if (cancel_.cancelled()) return aborted();
+    if (reply_.endless())
+      return fail("the reply doesn't end: it was given up after {} MiB", Reply::size_limit >> 20);
     if (auto event = parser_.next_event()) {
       has_events_ = true;
       if (is_foreign_error(*event)) return fail("{}", describe_refusal(to_utf8(event->data)));

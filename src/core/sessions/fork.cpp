@@ -36,7 +36,14 @@ Result<std::string> copy_session_to_folder(const std::string& sessions_dir, cons
                                            const std::string& cwd) {
   std::string lines;
   auto reader = TRY(SessionReader::open(source));
-  while (TRY(reader.next())) lines.append(reader.line()) += '\n';
+  while (const Json* entry = TRY(reader.next())) {
+    // What followed a damaged line follows another one here.
+    if (reader.offset_with_damaged() == reader.offset())
+      lines += reader.line();
+    else
+      append_json(lines, *entry);
+    lines += '\n';
+  }
   return create_session_file(sessions_dir, {.cwd = cwd, .parent_session = source, .lines = lines});
 }
 

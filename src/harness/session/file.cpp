@@ -63,9 +63,12 @@ std::optional<Json> last_entry_in(std::string_view text, const EntryTest& matche
     text = text.substr(0, text.find_last_not_of("\n\r\t ") + 1);
     const size_t before = text.rfind('\n');
     if (before == text.npos) return std::nullopt;
-    auto entry = parse_json(text.substr(before + 1), {.max_depth = max_line_depth});
+    const std::string_view line = text.substr(before + 1);
+    auto entry = parse_json(line, {.max_depth = max_line_depth});
+    const auto parts = entry ? std::vector{line} : split_joined_entries(line);
+    if (parts.size() > 1) entry = parse_json(parts.back(), {.max_depth = max_line_depth});
     if (entry && string_member(*entry, "type") != "session" && matches(*entry)) return *std::move(entry);
-    text = text.substr(0, before);
+    text.remove_suffix(parts.size() > 1 ? parts.back().size() : line.size() + 1);
   }
 }
 
@@ -173,6 +176,18 @@ JsonObject new_session_entry(std::string_view type, const std::optional<std::str
 Result<> append_session_entry(const std::string& path, std::string_view type, const JsonObject& members) {
   const auto parent_id = TRY(last_session_entry_id(path));
   return append_json_lines(path, {new_session_entry(type, parent_id, members)});
+}
+
+std::vector<std::string_view> split_joined_entries(std::string_view line) {
+  std::vector<std::string_view> parts;
+  size_t begin = 0;
+  for (size_t at = 1; (at = line.find(R"({"type":)", at)) != line.npos; ++at) {
+    if (std::string_view(" :,[").contains(line[at - 1])) continue;  // stands within an entry
+    parts.push_back(line.substr(begin, at - begin));
+    begin = at;
+  }
+  parts.push_back(line.substr(begin));
+  return parts;
 }
 
 Result<std::optional<std::string>> last_session_entry_id(const std::string& path) {

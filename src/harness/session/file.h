@@ -72,6 +72,10 @@ JsonObject new_session_entry(std::string_view type, const std::optional<std::str
 /// Appends such an entry behind the last one. Costs the same however long the file is.
 Result<> append_session_entry(const std::string& path, std::string_view type, const JsonObject& members);
 
+/// The parts of a line that can't be read, each of which may be an entry: programs that don't look go on
+/// right behind what was cut off.
+std::vector<std::string_view> split_joined_entries(std::string_view line);
+
 /// The id of the last entry that has one; nothing when there is none.
 Result<std::optional<std::string>> last_session_entry_id(const std::string& path);
 /// The last entry that `matches`. Reads the file from its end, and only as far as it must.

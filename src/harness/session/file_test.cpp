@@ -150,5 +150,34 @@ TEST(SessionFile, GivesABranchAsItStands) {
   EXPECT_EQ(read_branch_lines(path), circle + odd + last);
 }
 
+TEST(SessionFile, ADamagedLineCostsOnlyItself) {
+  const auto line = [](std::string_view id, std::string_view parent_id, std::string_view text = "") {
+    return fmt::format(R"({{"type":"x","id":"{}","parentId":"{}","text":"{}"}})", id, parent_id, text);
+  };
+  const std::string a = line("a", ""), b = line("b", "a"), c = line("c", "b");
+  for (const auto& [damaged, entries] : std::map<std::string, std::string>{
+           {line("b", "a", "\xFF") + '\n' + c, "a c>a "},
+           {b + c, "a b>a c>b "},                                // somebody went on without a new line
+           {b.substr(0, b.size() - 4) + c, "a c>a "},            // and behind a torn one
+           {std::string(9, '\0') + b + '\n' + c, "a b>a c>b "},  // as after a power cut
+       }) {
+    const TemporaryFolder folder;
+    const auto tell = [](const std::string& path) {
+      std::string told;
+      auto reader = SessionReader::open(path).value();
+      while (const Json* entry = reader.next().value()) {
+        const std::string_view parent_id = string_member(*entry, "parentId").value();
+        told.append(string_member(*entry, "id").value()).append(parent_id.empty() ? "" : ">");
+        told.append(parent_id) += ' ';
+      }
+      return told;
+    };
+    const std::string path = new_session(folder, a + '\n' + damaged + '\n');
+    EXPECT_EQ(tell(path), entries);
+    EXPECT_EQ(tell(new_session(folder, read_branch_lines(path).value())), entries);
+    EXPECT_EQ(last_session_entry_id(path), "c");
+  }
+}
+
 }  // namespace
 }  // namespace corvid

@@ -22,22 +22,80 @@ struct SessionReader::State {
 
   JsonScratch scratch;
 
+  std::string_view line;                        // usually the whole of lines.line()
+  std::vector<std::string_view> further_parts;  // of the same line, the next one last
+  // The parents of damaged entries: those that follow one go on there, instead of losing all before it.
+  std::map<std::string, std::string, std::less<>> lost_entries;
+  // Where the damaged ones right before the last entry begin.
+  std::optional<uint64_t> lost_offset;
+
   // The last entry's line.
   uint64_t last_offset = 0;
   size_t last_size = 0;
 
+  uint64_t offset() const { return lines.offset() + (line.data() - lines.line().data()); }
+  Result<bool> next_line();
   const Json* parse_entry();
+  void pass_over(const Error& error);
+  void bridge_lost_parents(Json& entry) const;
 };
+
+Result<bool> SessionReader::State::next_line() {
+  if (further_parts.empty()) {
+    if (!TRY(lines.next())) return false;
+    line = lines.line();
+  } else {
+    line = further_parts.back();
+    further_parts.pop_back();
+  }
+  return true;
+}
 
 // Null for what is no entry.
 const Json* SessionReader::State::parse_entry() {
-  const auto value = scratch.parse(lines.line());
+  const auto value = scratch.parse(line);
   if (!value) {
-    log_warn("corvid_core::session", "skipping invalid session line",
-             {{"path", path}, {"error", value.error().message}});
+    pass_over(value.error());
     return nullptr;
   }
+  if (!lost_entries.empty()) bridge_lost_parents(**value);
   return string_member(**value, "type") == "session" ? nullptr : *value;
+}
+
+namespace {
+
+/// The value of the first such member in what can't be read as a whole; nothing when it isn't there.
+std::optional<std::string_view> find_text_member(std::string_view json, std::string_view key) {
+  const size_t begin = json.find(key);
+  if (begin == json.npos) return std::nullopt;
+  json = json.substr(begin + key.size());
+  json = json.substr(std::min(json.find_first_not_of(": "), json.size()));
+  const size_t end = json.find('"', 1);
+  return json.starts_with('"') && end != json.npos ? std::optional(json.substr(1, end - 1)) : std::nullopt;
+}
+
+}  // namespace
+
+void SessionReader::State::pass_over(const Error& error) {
+  const auto parts = split_joined_entries(line);
+  if (parts.size() > 1) {
+    further_parts.assign(parts.rbegin(), parts.rend());
+    return;
+  }
+  log_warn("corvid_core::session", "skipping invalid session line",
+           {{"path", path}, {"error", error.message}});
+  if (!lost_offset) lost_offset = offset();
+  const auto id = find_text_member(line, R"("id")"), parent_id = find_text_member(line, R"("parentId")");
+  if (id && parent_id) lost_entries.insert_or_assign(std::string(*id), std::string(*parent_id));
+}
+
+void SessionReader::State::bridge_lost_parents(Json& entry) const {
+  for (size_t steps = 0; steps < lost_entries.size(); ++steps) {
+    const auto parent_id = string_member(entry, "parentId");
+    const auto lost = parent_id ? lost_entries.find(*parent_id) : lost_entries.end();
+    if (lost == lost_entries.end()) return;
+    entry.get_object()["parentId"] = lost->second;
+  }
 }
 
 SessionReader::SessionReader(std::unique_ptr<State> state) : state_(std::move(state)) {}
@@ -59,15 +117,16 @@ const SessionHeader& SessionReader::header() const {
 
 Result<const Json*> SessionReader::next(std::string_view containing) {
   State& state = *state_;
-  while (TRY(state.lines.next())) {
-    const std::string_view line = state.lines.line();
+  state.lost_offset.reset();
+  while (TRY(state.next_line())) {
+    const std::string_view line = state.line;
     if (line.find_first_not_of(" \t\r") == line.npos) continue;
     // Many times faster than string_view::contains.
     const bool is_wanted =
         containing.empty() || memmem(line.data(), line.size(), containing.data(), containing.size());
     const Json* entry = is_wanted ? state.parse_entry() : nullptr;
     if (is_wanted && !entry) continue;
-    state.last_offset = state.lines.offset();
+    state.last_offset = state.offset();
     state.last_size = line.size();
     if (entry) return entry;
   }
@@ -75,10 +134,13 @@ Result<const Json*> SessionReader::next(std::string_view containing) {
 }
 
 uint64_t SessionReader::offset() const {
-  return state_->lines.offset();
+  return state_->offset();
+}
+uint64_t SessionReader::offset_with_damaged() const {
+  return state_->lost_offset.value_or(state_->offset());
 }
 std::string_view SessionReader::line() const {
-  return state_->lines.line();
+  return state_->line;
 }
 
 SessionBookmark SessionReader::bookmark() const {
@@ -150,7 +212,8 @@ Result<std::string> read_branch_lines(const std::string& path, const std::option
       return string_member(*entry, key).transform([](std::string_view text) { return std::string(text); });
     };
     if (on_entry) on_entry(*entry);
-    Place place{reader.offset(), reader.line().size(), text_of("parentId")};
+    const uint64_t begin = reader.offset_with_damaged();
+    Place place{begin, reader.offset() - begin + reader.line().size(), text_of("parentId")};
     if (auto own_id = text_of("id")) {
       nameless.reset();
       id = *own_id;

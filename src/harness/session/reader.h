@@ -37,12 +37,16 @@ class SessionReader {
   const SessionHeader& header() const;
 
   /// The next entry, null at the end; valid until the next call. Damaged lines are logged and
-  /// passed over, further headers silently. With `containing`, other lines aren't even parsed.
+  /// passed over, and what followed one follows the entry before it. Further headers are passed over
+  /// silently. With `containing`, other lines aren't even parsed.
   Result<const Json*> next(std::string_view containing = {});
 
   /// Where the line of that entry begins in the file, and the line without its end.
   uint64_t offset() const;
   std::string_view line() const;
+  /// Where the damaged lines right before it begin, if there are any: a copy needs them to tell what the
+  /// entry follows.
+  uint64_t offset_with_damaged() const;
   /// Behind the last entry that `next` has given or passed over.
   SessionBookmark bookmark() const;
   /// A reader that goes on there; nothing when that entry doesn't stand there any more.
