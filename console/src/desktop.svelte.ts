@@ -1,10 +1,14 @@
 // What a browser has around the page, for the window of the desktop program, which has none of it.
 import { offer } from './commands.svelte';
 import { router } from './router.svelte';
-import { keep } from './stores/preferences.svelte';
+import { keep, t } from './stores/preferences.svelte';
 
 export const isDesktop = '__CORVID__' in window;
 const here = () => location.pathname + location.search + location.hash;
+
+let told = $state('');
+/** What became of a download, for as long as it takes to read. */
+export const downloadNews = () => told;
 
 /** Called while the frame is made. */
 export function replaceBrowser(): void {
@@ -16,6 +20,13 @@ export function replaceBrowser(): void {
   $effect(() => {
     void [router.moves, router.shown];
     keep('corvid-last', here());
+  });
+  let silence: ReturnType<typeof setTimeout> | undefined;
+  addEventListener('corvid-download', (event) => {
+    const { detail: path } = event as CustomEvent<string>;
+    told = path ? t('downloaded', path) : t('notDownloaded');
+    clearTimeout(silence);
+    silence = setTimeout(() => (told = ''), 8000);
   });
   offer([
     { name: 'back', key: 'Alt+ArrowLeft', run: () => history.back() },

@@ -39,6 +39,8 @@ export const texts = {
     '与 corvid 的连接已断开，会自动恢复。',
     '與 corvid 的連線已中斷，會自動恢復。',
   ],
+  downloaded: ['Saved as {0}', '已保存为 {0}', '已儲存為 {0}'],
+  notDownloaded: ['The file could not be saved.', '文件未能保存。', '檔案無法儲存。'],
 
   unreachable: [
     'corvid cannot be reached. Is it running?',

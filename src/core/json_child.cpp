@@ -30,6 +30,7 @@ Result<std::unique_ptr<JsonChild>> JsonChild::start(const ProcessCommand& comman
                              .on_output_end = [&self] { self.fall_silent(); },
                              .on_round = self.options_.on_round,
                              .takes_input = true,
+                             .input_room = self.options_.input_room,
                              .grace = self.options_.grace};
   if (self.options_.on_error_line)
     child_options.on_errors = [&self](std::string_view bytes) { self.errors_.add(bytes); };

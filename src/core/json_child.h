@@ -39,6 +39,8 @@ struct JsonChildOptions {
   /// A longer line is never held whole. Whoever it answers gets an error, and `on_long_line` is called.
   size_t longest_line = (16 << 20) - 1;
   std::function<void()> on_long_line;
+  /// A child that leaves more than this unread is ended.
+  size_t input_room = SIZE_MAX;
   size_t max_depth = 128;
   /// Skips lines that aren't even text too. Otherwise such a line is an error for all who wait: it could have
   /// been for anyone.

@@ -29,6 +29,7 @@ TEST_F(BashTool, TellsHowTheCommandEnded) {
       {"pwd", folder.path() + "\n"},
       {"true", "(no output)"},
       {"cat; echo out; echo err >&2", "out\nerr\n"},
+      {R"(printf 'a\n1 %%'; sleep 0.1; printf '\r2 %%'; sleep 0.1; printf '\r3 %%\nb')", "a\n3 %\nb"},
       {"exit 3", "tool error: Command exited with code 3"},
       {"echo x; exit 3", "tool error: x\n\n\nCommand exited with code 3"},
       {"kill -9 $$", "tool error: Command exited with code 137"},

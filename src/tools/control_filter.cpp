@@ -22,11 +22,16 @@ bool is_shown(std::string_view character) {
 std::string ControlFilter::filter(std::string_view text) {
   std::string shown;
   shown.reserve(text.size());
+  const auto show = [&](std::string_view piece) {
+    if (piece.empty()) return;
+    if (std::exchange(returned_, false) && piece[0] != '\n') shown += '\r';
+    shown += piece;
+  };
   while (!text.empty()) {
     if (state_ == State::text) {
       // Most text is nothing else. 0xEF begins the few higher characters that are left out.
       const auto end = std::ranges::find_if(text, [](char c) { return !is_plain(c) || c == '\xEF'; });
-      shown.append(text.begin(), end);
+      show({text.begin(), end});
       text.remove_prefix(end - text.begin());
       if (text.empty()) break;
     }
@@ -34,8 +39,9 @@ std::string ControlFilter::filter(std::string_view text) {
     text.remove_prefix(character.size());
     const bool was_text = state_ == State::text;
     state_ = next_state(character[0]);
+    if (was_text && character == "\r") returned_ = true;
     // A line feed ends a sequence that was never finished, or that would swallow all that follows.
-    if (character == "\n" || (was_text && is_shown(character))) shown += character;
+    if (character == "\n" || (was_text && is_shown(character))) show(character);
   }
   return shown;
 }

@@ -7,7 +7,8 @@
 namespace corvid {
 
 /// Leaves out colours, titles and other control sequences, also those that arrive in parts, and
-/// control characters except tabs and line feeds. One object for each stream.
+/// control characters except tabs and line feeds. A carriage return is left where the text behind it
+/// writes over its line. One object for each stream.
 class ControlFilter {
  public:
   /// Takes whole characters of UTF-8.
@@ -18,6 +19,7 @@ class ControlFilter {
   State next_state(char first_byte) const;
 
   State state_ = State::text;
+  bool returned_ = false;  // to the beginning of the line
 };
 
 }  // namespace corvid

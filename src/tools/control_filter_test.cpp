@@ -10,6 +10,7 @@ namespace {
 TEST(ControlFilter, LeavesTheTextWhereverItIsCut) {
   const std::pair<std::string, std::string> cases[] = {
       {"a\tb\r\nc\b\x01", "a\tb\nc"},
+      {"1 %\r\x1B[K2 %\r\r\n3\r", "1 %\r2 %\n3"},
       {"\x1B[1;31mred\x1B[0m", "red"},
       {"\x1B]0;title\aone\x1B]0;title\x1B\\two", "onetwo"},
       {"\x1B(0\x1B)\u00E4q\x1B=x", "qx"},

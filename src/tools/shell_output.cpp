@@ -12,7 +12,8 @@ constexpr size_t file_piece = 64 << 10;
 }  // namespace
 
 void ShellOutput::add(ControlFilter& filter, std::string_view bytes) {
-  const std::string text = filter.filter(is_utf8(bytes) ? bytes : to_utf8(bytes));
+  std::string text = filter.filter(is_utf8(bytes) ? bytes : to_utf8(bytes));
+  write_over(text);
   size_.add(text);
   // The file begins while the buffer still holds everything before this piece.
   if (!file_wanted_ && (size_.lines() > TruncationLimits().lines || size_.bytes > TruncationLimits().bytes))
@@ -21,6 +22,25 @@ void ShellOutput::add(ControlFilter& filter, std::string_view bytes) {
   if (path_.empty() || !missing_.empty()) return;
   pending_ += text;
   if (pending_.size() >= file_piece) write_pending();
+}
+
+// Of a progress bar only its newest state is left, as in a terminal: the others would push out what counts.
+void ShellOutput::write_over(std::string& text) {
+  const size_t first = text.find('\r');
+  if (first == std::string::npos) return;
+  if (text.find('\n') > first) {
+    tail_.drop_open_line();
+    size_.drop_open_line();
+    pending_.erase(pending_.rfind('\n') + 1);
+  }
+  std::string left;
+  for (const char byte : text) {
+    if (byte == '\r')
+      left.erase(left.rfind('\n') + 1);
+    else
+      left += byte;
+  }
+  text = std::move(left);
 }
 
 void ShellOutput::begin_file() {

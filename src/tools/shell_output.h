@@ -34,6 +34,7 @@ class ShellOutput {
 
  private:
   void add(ControlFilter& filter, std::string_view bytes);
+  void write_over(std::string& text);
   void begin_file();
   void write_pending();
 

@@ -70,7 +70,9 @@ test('one key leads from change to change, and on into the next file', async (t)
   const bench = await openWorkbench({
     prepare: ({ project }) => {
       const station = join(project, 'station.ts');
+      writeFileSync(join(project, 'train.ts'), 'forgotten by git, but kept\n');
       prepare({ project });
+      execFileSync('git', ['-C', project, 'rm', '-q', '--cached', 'train.ts']);
       writeFileSync(station, body.replace('value5 = 5', 'value5 = 55').replace('value30 = 30', 'value30 = 33'));
       writeFileSync(join(project, 'track.ts'), 'new\n');
     },

@@ -91,7 +91,7 @@ test('the talk is one stop for the keyboard, and words are found where nothing i
   assert.deepEqual(bench.faults, []);
 });
 
-test('on a phone Enter begins a line, and no button lies where nobody sees it', async (t) => {
+test('on a phone Enter begins a line, and nothing lies where nobody sees it', async (t) => {
   const bench = await openWorkbench({ device: { viewport: { width: 360, height: 740 }, hasTouch: true, isMobile: true } });
   t.after(bench.close);
   const { page, see, press, message } = bench;
@@ -108,6 +108,11 @@ test('on a phone Enter begins a line, and no button lies where nobody sees it', 
   await page.getByRole('article', { name: 'Agent' }).getByRole('button', { name: 'Actions' }).tap();
   await page.getByRole('button', { name: 'New session from here' }).waitFor();
   assert.equal(page.url(), address);
+  // What is chosen in the box lies beneath nothing.
+  await press('Show sessions');
+  await press('Search');
+  await page.getByRole('option', { name: 'Changes' }).tap();
+  await page.getByRole('region', { name: 'Changes' }).tap({ trial: true });
   assert.deepEqual(bench.faults, []);
 });
 

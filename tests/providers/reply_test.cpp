@@ -174,6 +174,12 @@ TEST_P(Protocol, StopsAtOnceWithWhatHasArrived) {
   }
 }
 
+TEST_P(Protocol, HidesAKeyThatTheServiceRepeats) {
+  const ModelServer server(Reply{.steps = {"data: {\"error\":{\"message\":\"bad key top-secret\"}}\n\n"}});
+  const auto message = ask(model(server.url("")), greeting, {.api_key = "top-secret"}).final_message();
+  EXPECT_EQ(message->error_message, "bad key ***");
+}
+
 TEST_P(Protocol, LetsGoOfAServiceThatNobodyListensTo) {
   const ModelServer server(ModelScript({ModelReply{{Say{"Hello"}, Silence{}}}}));
   {

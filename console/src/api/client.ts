@@ -177,11 +177,13 @@ export const api = {
   deleteSession: (id: string) => request<unknown>('DELETE', session(id)),
 
   gitStatus: (cwd: string) => request<GitStatus>('GET', `/api/git/status?stats=1&cwd=${part(cwd)}`),
-  gitDiff: (cwd: string, path: string, { oldPath, ignoresBlanks }: { oldPath?: string; ignoresBlanks?: boolean } = {}) =>
+  gitDiff: (cwd: string, { filePath, originalPath, status }: GitFile, ignoresBlanks: boolean) =>
     request<GitDiff>(
       'GET',
-      `/api/git/diff?cwd=${part(cwd)}&path=${part(path)}` +
-        (oldPath ? `&oldPath=${part(oldPath)}` : '') +
+      `/api/git/diff?cwd=${part(cwd)}&path=${part(filePath)}` +
+        (originalPath ? `&oldPath=${part(originalPath)}` : '') +
+        // The last commit may have another file of this name.
+        (status === 'untracked' ? '&scope=unstaged' : '') +
         (ignoresBlanks ? '&whitespace=ignore' : ''),
     ),
   untracked: (cwd: string, path: string) =>

@@ -176,6 +176,9 @@ export interface SearchHit {
   before: string;
   match: string;
   after: string;
+  /** No blank stands between them: it was found inside a word. */
+  touchesBefore?: true;
+  touchesAfter?: true;
 }
 
 export interface GitFile {

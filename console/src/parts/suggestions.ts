@@ -3,7 +3,7 @@ import { api } from '../api/client';
 import { fit } from '../match';
 import type { Conversation } from '../stores/conversation.svelte';
 import { FileNames } from '../stores/file_names';
-import { lastPart, type Folder } from '../stores/folder.svelte';
+import { lastPart, parentOf, type Folder } from '../stores/folder.svelte';
 import { t } from '../stores/preferences.svelte';
 
 export interface Suggestion {
@@ -23,7 +23,7 @@ export function askedFor(text: string): { sign: '@' | '/'; typed: string; at: nu
 
 async function files(typed: string, folder: Folder, signal: AbortSignal): Promise<Suggestion[]> {
   const paths = await folder.part(FileNames).find(typed, 8, signal);
-  return paths.map((path) => ({ name: lastPart(path), hint: path, text: `${path} ` }));
+  return paths.map((path) => ({ name: lastPart(path), hint: parentOf(path), text: `${path} ` }));
 }
 
 async function skills(folder: Folder): Promise<Suggestion[]> {

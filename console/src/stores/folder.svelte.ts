@@ -52,6 +52,8 @@ document.addEventListener('visibilitychange', () => {
 
 /** The last part of a path, which names a folder or file well enough beside others. */
 export const lastPart = (path: string) => path.split('/').filter(Boolean).at(-1) ?? path;
+/** The folder that a path leads into; nothing for a bare name. */
+export const parentOf = (path: string) => path.slice(0, Math.max(path.lastIndexOf('/'), 0));
 
 /** Shows a file of the open conversation's folder in the pane, at one of its lines. */
 export const openFile = (path: string, line = 0) =>

@@ -104,7 +104,8 @@ void Reply::finish(const ModelCost& cost) {
 
 void Reply::fail(const Error& error) {
   message.stop_reason = error.kind == ErrorKind::cancelled ? StopReason::aborted : StopReason::error;
-  message.error_message = error.message;
+  message.error_message =
+      request_headers_ ? http::hide_credentials(error.message, *request_headers_) : error.message;
   flush();
   sender_.push_event(terminal_event(std::move(message)));
 }

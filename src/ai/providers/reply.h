@@ -7,6 +7,7 @@
 
 #include "ai/event_stream.h"
 #include "ai/model.h"
+#include "http/message.h"
 
 namespace corvid {
 
@@ -14,6 +15,9 @@ class Reply {
  public:
   /// `api` names the protocol that the reply comes by.
   Reply(AssistantEventSender& sender, const Model& model, std::string_view api);
+
+  /// Some services repeat the key in their errors. The headers must live as long as this.
+  void hide_credentials_of(const http::Headers& headers) { request_headers_ = &headers; }
 
   /// Everything but the content is for the protocol to fill in.
   AssistantMessage message;
@@ -47,6 +51,7 @@ class Reply {
   void push(AssistantEventKind kind, size_t index, SharedText text = {});
 
   AssistantEventSender& sender_;
+  const http::Headers* request_headers_ = nullptr;
   bool started_ = false;
   size_t size_ = 0;
   size_t waiting_index_ = 0;

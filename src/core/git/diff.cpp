@@ -39,15 +39,22 @@ std::optional<Place> find_place(const GitDiffOptions& options, const CancelToken
   return place;
 }
 
-std::optional<PorcelainEntry> find_change(const Place& place, const CancelToken& cancel) {
+std::optional<PorcelainEntry> find_change(const Place& place, const std::string& scope,
+                                          const CancelToken& cancel) {
   const auto output = run_git_capped(
       place.root,
       {"status", "--porcelain=v2", "--find-renames", "--untracked-files=normal", "-z", "--", place.path},
       SIZE_MAX, cancel);
   const auto records = output ? split_nul_records(*output) : std::vector<std::string>();
-  for (std::span<const std::string> rest = records; !rest.empty();)
-    if (auto entry = parse_porcelain_entry(rest)) return entry;
-  return std::nullopt;
+  std::optional<PorcelainEntry> change;
+  for (std::span<const std::string> rest = records; !rest.empty();) {
+    const auto entry = parse_porcelain_entry(rest);
+    // What only the index has forgotten comes twice: deleted there, and new on the disk.
+    const bool is_new_file =
+        entry && entry->index == "?" && !entry->is_directory && entry->path == place.path;
+    if (entry && (!change || (is_new_file && scope == "unstaged"))) change = entry;
+  }
+  return change;
 }
 
 void count_diff_lines(GitFileDiff& diff) {
@@ -161,7 +168,7 @@ GitFileDiff git_file_diff(const GitDiffOptions& options, const CancelToken& canc
   const auto info = link_info(place->file);
   const bool is_folder = info && info->kind == FileKind::folder;
   if (place->path.empty()) return {.kind = is_folder ? "directory" : "unsupported"};
-  const auto change = find_change(*place, cancel);
+  const auto change = find_change(*place, options.scope, cancel);
   // Git knows another repository as a file, and may miss one where a folder is now.
   if (is_folder && (!change || change->path != place->path || change->is_directory))
     return {.kind = "directory"};

@@ -27,7 +27,8 @@ struct GitDiffTest : GitTest {
 };
 
 TEST_F(GitDiffTest, ShowsChangesOrSaysWhyNot) {
-  for (const char* name : {"changed", "gone/file", "old", "same", "staged"}) write(name, "one\ntwo\nthree\n");
+  for (const char* name : {"changed", "forgotten", "gone/file", "old", "same", "staged"})
+    write(name, "one\ntwo\nthree\n");
   write("picture", std::string("\0\1", 2));
   ASSERT_EQ(::symlink("one", (root + "/link").c_str()), 0);
   commit();
@@ -36,6 +37,7 @@ TEST_F(GitDiffTest, ShowsChangesOrSaysWhyNot) {
   write("staged", "");
   git({"add", "staged"});
   git({"mv", "old", "renamed"});
+  git({"rm", "-q", "--cached", "forgotten"});
   write("renamed", "one\ntwo\nthree\nfour\n");
   ASSERT_TRUE(remove_tree(root + "/gone"));
   ASSERT_TRUE(remove_file(root + "/link"));
@@ -51,6 +53,8 @@ TEST_F(GitDiffTest, ShowsChangesOrSaysWhyNot) {
   EXPECT_EQ(show("staged", {.scope = "staged"}), "modified: text +0 -3");
   EXPECT_EQ(show("staged", {.scope = "unstaged"}), "modified: no_changes");
   EXPECT_EQ(show("renamed", {.original_path = "old"}), "renamed: text +1 -0");
+  EXPECT_EQ(show("forgotten"), "deleted: text +0 -3");
+  EXPECT_EQ(show("forgotten", {.scope = "unstaged"}), "untracked: text +3 -0");
   EXPECT_EQ(show("gone/file"), "deleted: text +0 -3");
   EXPECT_EQ(show("link"), "modified: text +1 -1") << "not what it leads to";
   EXPECT_EQ(show("picture"), "modified: binary");

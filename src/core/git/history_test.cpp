@@ -29,8 +29,9 @@ struct GitHistoryTest : GitTest {
 TEST_F(GitHistoryTest, TellsWhatCommitsHaveChanged) {
   EXPECT_TRUE(git_commit_history(root, 50, 0, CancelToken::none()).empty());
   // Settings of a person's own, which change what git prints.
-  for (const char* setting : {"log.showSignature=true", "diff.noprefix=true", "log.showRoot=false",
-                              "diff.renames=false", "i18n.logOutputEncoding=latin1"})
+  for (const char* setting :
+       {"log.showSignature=true", "diff.noprefix=true", "log.showRoot=false", "diff.renames=false",
+        "diff.orderFile=missing", "i18n.logOutputEncoding=latin1"})
     git({"config", std::string(split(setting, '=')[0]), std::string(split(setting, '=')[1])});
   write("old\nname", "one\ntwo\nthree\n");
   write("picture", std::string("\0\1", 2));

@@ -3,7 +3,7 @@
 #include <ranges>
 
 #include "base/log.h"
-#include "base/parallel.h"
+#include "base/task.h"
 #include "base/text.h"
 #include "core/git/repository.h"
 #include "core/git/run.h"
@@ -172,10 +172,13 @@ Entries list_new_files(const std::string& root, GitStatus& status, const CancelT
   return entries;
 }
 
-void add_line_totals(const std::string& root, GitStatus& status, const CancelToken& cancel) {
+/// For the whole repository, whichever of its folders is given.
+void add_line_totals(const std::string& folder, GitStatus& status, const CancelToken& cancel) {
   // Unlike `diff`, this doesn't first look at all files a second time.
-  const auto output = run_git(
-      root, {"diff-index", "--no-ext-diff", "--no-textconv", "--find-renames", "--numstat", "HEAD"}, cancel);
+  const auto output = run_git(folder,
+                              {"diff-index", "--no-ext-diff", "--no-textconv", "--no-relative",
+                               "--find-renames", "--numstat", "HEAD"},
+                              cancel);
   if (!output) return;
   for (const std::string_view line : split(*output, '\n')) {
     const auto columns = split(line, '\t');
@@ -251,17 +254,19 @@ GitFileState classify_git_status(std::string_view index, std::string_view worktr
 }
 
 GitStatus git_status(const std::string& folder, LineTotals totals, const CancelToken& cancel) {
-  const auto root = find_git_toplevel(folder, cancel);
+  std::optional<std::string> root;
+  GitStatus news, lines;
+  Entries new_files;
+  TaskGroup runs(cancel);
+  // This takes longest and needn't know the root.
+  if (totals == LineTotals::counted)
+    runs.start("git lines", [&] { add_line_totals(folder, lines, runs.token()); });
+  root = find_git_toplevel(folder, cancel);
   if (!root) return {};
-  GitStatus status{.is_git_repository = true, .repository_root = root}, news, lines;
-  Entries entries, new_files;
-  // Each fills members of its own.
-  const std::function<void()> questions[] = {
-      [&] { entries = list_changes(*root, status, cancel); },
-      [&] { new_files = list_new_files(*root, news, cancel); },
-      [&] { add_line_totals(*root, lines, cancel); },
-  };
-  for_each_in_parallel(totals == LineTotals::counted ? 3 : 2, [&](size_t i) { questions[i](); });
+  runs.start("git new files", [&] { new_files = list_new_files(*root, news, runs.token()); });
+  GitStatus status{.is_git_repository = true, .repository_root = root};
+  Entries entries = list_changes(*root, status, cancel);
+  runs.wait();
   status.untracked_count = news.untracked_count;
   status.untracked_truncated = news.untracked_truncated;
   status.files_truncated |= news.untracked_truncated;

@@ -51,7 +51,9 @@ class ProgramClient final : public McpClient {
     child_ =
         TRY(JsonChild::start(command, {.on_message = [this](const Json& message, size_t) { hear(message); },
                                        .gone = {std::string(manners_.ended)},
-                                       .longest_line = longest_message}));
+                                       .longest_line = longest_message,
+                                       // One that only asks, and reads no answer, would take all memory.
+                                       .input_room = 4 * longest_message}));
     started_ = child_.get();
     started_.notify_all();
     return {};

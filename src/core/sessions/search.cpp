@@ -15,6 +15,8 @@ constexpr Field session_search_hit_fields[]{
     field<&SessionSearchHit::before>("before"),
     field<&SessionSearchHit::match>("match"),
     field<&SessionSearchHit::after>("after"),
+    field<&SessionSearchHit::touches_before>("touchesBefore", Presence::skip_if_empty),
+    field<&SessionSearchHit::touches_after>("touchesAfter", Presence::skip_if_empty),
 };
 constexpr FieldList SessionSearchHit::fields = session_search_hit_fields;
 constexpr Field session_search_response_fields[]{
@@ -134,8 +136,11 @@ std::optional<SessionSearchHit> search_messages(const SaidText& said, const Sear
   SessionSearchHit hit{.block_index = block->index};
   if (!block->entry_id.empty()) hit.entry_id = block->entry_id;
   hit.before = (near_before.size() < before.size() ? "..." : "") + collapse_whitespace(near_before);
-  hit.match = collapse_whitespace(said.text.substr(found->begin, found->end - found->begin));
+  const std::string_view match = std::string_view(said.text).substr(found->begin, found->end - found->begin);
+  hit.match = collapse_whitespace(match);
   hit.after = collapse_whitespace(near_after) + (near_after.size() < after.size() ? "..." : "");
+  hit.touches_before = !is_space(last_chars(before, 1)) && !is_space(first_chars(match, 1));
+  hit.touches_after = !is_space(last_chars(match, 1)) && !is_space(first_chars(after, 1));
   return hit;
 }
 

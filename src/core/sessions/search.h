@@ -10,10 +10,13 @@ struct SessionSearchHit {
   std::optional<std::string> entry_id;
   uint64_t block_index = 0;
   bool title_match = false;
-  // The words with what stands around them.
+  // The words with what stands around them, without the blanks at their edges.
   std::string before;
   std::string match;
   std::string after;
+  // Where there were none, as in the middle of a word.
+  bool touches_before = false;
+  bool touches_after = false;
   static const FieldList fields;
 };
 

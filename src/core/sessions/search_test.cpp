@@ -55,6 +55,17 @@ TEST_F(SearchTest, FindsWhatWasSaid) {
   EXPECT_FALSE(search_sessions(sessions, std::string(201, 'x'), cache, CancelToken::none()));
 }
 
+TEST_F(SearchTest, TellsWhetherAWordWasFoundWhole) {
+  add("1", say("user", "the weather station"));
+  const auto find_one = [&](std::string_view query) {
+    return search_sessions(sessions, query, cache, CancelToken::none()).value().results.at(0);
+  };
+  const SessionSearchHit part = find_one("eat");
+  EXPECT_TRUE(part.touches_before && part.touches_after);
+  const SessionSearchHit whole = find_one("weather");
+  EXPECT_FALSE(whole.touches_before || whole.touches_after);
+}
+
 TEST_F(SearchTest, TakesTheNewestAndSaysWhatIsMissing) {
   for (int i = 100; i < 140; i++) add(std::to_string(i), say("user", "word"));
   const auto found = search_sessions(sessions, "word", cache, CancelToken::none()).value();

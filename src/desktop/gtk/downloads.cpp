@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <optional>
+
+#include "base/json.h"
 #include "os/file.h"
 #include "os/path.h"
 
@@ -37,6 +40,17 @@ void remove_failed(WebKitDownload* download) {
   if (const char* path = webkit_download_get_destination(download)) (void)remove_file(path);
 }
 
+/// One that has failed is finished, too.
+void tell_page(WebKitDownload* download) {
+  const char* path = webkit_download_get_destination(download);
+  const std::string saved = path && exists(path) ? path : "";
+  const std::string script = fmt::format("dispatchEvent(new CustomEvent('corvid-download', {{detail: {}}}))",
+                                         write_json(Json(saved)));
+  if (WebKitWebView* page = webkit_download_get_web_view(download))
+    webkit_web_view_evaluate_javascript(page, script.data(), static_cast<gssize>(script.size()), nullptr,
+                                        nullptr, nullptr, nullptr, nullptr);
+}
+
 }  // namespace
 
 void keep_downloads(WebKitWebContext* context) {
@@ -44,6 +58,7 @@ void keep_downloads(WebKitWebContext* context) {
                      g_signal_connect(download, "decide-destination", G_CALLBACK(choose_destination),
                                       nullptr);
                      g_signal_connect(download, "failed", G_CALLBACK(remove_failed), nullptr);
+                     g_signal_connect(download, "finished", G_CALLBACK(tell_page), nullptr);
                    }),
                    nullptr);
 }

@@ -27,6 +27,7 @@ Window::Window(Windows& all, WindowOptions options, WebKitWebView* opener)
     : all_(all),
       options_(std::move(options)),
       frame_(gtk_window_new(GTK_WINDOW_TOPLEVEL)),
+      shares_process_(opener),
       has_page_(opener) {
   if (opener) {
     // It shares its opener's process, settings and first script.
@@ -68,7 +69,7 @@ Window::~Window() {
   g_signal_handlers_disconnect_by_data(view_, this);
   if (shows_first_page())
     g_signal_handlers_disconnect_by_data(webkit_web_view_get_user_content_manager(view_), this);
-  if (has_page_) all_.let_go(view_);
+  if (has_page_ && !shares_process_) all_.let_go(view_);
   gtk_widget_destroy(frame_);
 }
 

@@ -56,6 +56,7 @@ class Window {
   GtkWidget* const frame_;
   WebKitWebView* view_ = nullptr;
   GtkWidget* emblem_ = nullptr;  // until the first page has loaded
+  const bool shares_process_;    // with its opener, whose end is its own
   bool has_page_;
   bool load_failed_ = false;
   bool stands_ = false;  // its page has loaded

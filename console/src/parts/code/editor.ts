@@ -55,11 +55,15 @@ const look = EditorView.theme({
   '&.cm-focused': { outline: 'none' },
   '.cm-scroller': { fontFamily: 'var(--font-code)', lineHeight: '1.5', scrollbarWidth: 'thin' },
   '.cm-content': { caretColor: 'var(--text)' },
+  // Where little fits, nobody wants to push each line aside to read it.
+  '@container (max-width: 32rem)': {
+    '.cm-content': { flexShrink: '1', minWidth: '0', whiteSpace: 'break-spaces', overflowWrap: 'anywhere' },
+  },
   '.cm-cursor': { borderLeftColor: 'var(--text)' },
   '.cm-gutters': { background: 'var(--ground)', color: 'var(--text-quiet)', border: '0' },
   '.cm-activeLine, .cm-activeLineGutter': { background: 'transparent' },
-  // Among changes it tells which one the keys have led to.
-  '&.cm-focused .cm-activeLine, &.cm-merge-b .cm-activeLine': { boxShadow: 'inset 2px 0 var(--accent)' },
+  // It tells where a key, or a link to a line, has led.
+  '.cm-activeLine': { boxShadow: 'inset 2px 0 var(--accent)' },
   '.cm-selectionBackground, &.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground': {
     background: 'var(--accent-ground)',
   },
@@ -133,7 +137,11 @@ export class CodeEditor {
     });
     void LanguageDescription.matchFilename(languages, path.split('/').at(-1) ?? path)
       ?.load()
-      .then((language) => this.view.dispatch({ effects: this.language.reconfigure(language) }));
+      .then((language) => {
+        this.view.dispatch({ effects: this.language.reconfigure(language) });
+        // What was there before has its colours only when it is drawn again.
+        if (this.original !== null) this.showDifferences();
+      });
   }
 
   /** Takes another text in, and changes only what differs: the cursor and the eyes stay where they are. */
@@ -154,7 +162,11 @@ export class CodeEditor {
   compareWith(original: string | null): void {
     if (original === this.original) return;
     this.original = original;
-    this.view.dispatch({ effects: this.difference.reconfigure(differences(original)) });
+    this.showDifferences();
+  }
+
+  private showDifferences(): void {
+    this.view.dispatch({ effects: this.difference.reconfigure(differences(this.original)) });
   }
 
   goToLine(number: number): void {
@@ -178,8 +190,9 @@ export class CodeEditor {
     const chunk = getChunks(this.view.state)?.chunks.at(way > 0 ? 0 : -1);
     if (!chunk) return;
     const anchor = Math.min(chunk.fromB, this.view.state.doc.length);
-    // The first one is in sight, because what is the same before it is folded.
-    this.view.dispatch({ selection: { anchor }, effects: way < 0 ? EditorView.scrollIntoView(anchor, { y: 'center' }) : [] });
+    // The first one is mostly in sight, because what is the same before it is folded.
+    const effects = EditorView.scrollIntoView(anchor, { y: way < 0 ? 'center' : 'nearest', yMargin: 48 });
+    this.view.dispatch({ selection: { anchor }, effects });
   }
 
   focus(): void {

@@ -6,7 +6,7 @@ import { fit } from '../../match';
 import type { IconName } from '../../parts/Icon.svelte';
 import { router, sessionPath } from '../../router.svelte';
 import { FileNames } from '../../stores/file_names';
-import { lastPart, openFile, type Folder } from '../../stores/folder.svelte';
+import { lastPart, openFile, parentOf, type Folder } from '../../stores/folder.svelte';
 import { day, t } from '../../stores/preferences.svelte';
 import { sessions, sessionTitle } from '../../stores/sessions.svelte';
 import type { SessionInfo } from '../../api/types';
@@ -73,32 +73,29 @@ export async function findFiles(typed: string, folder: Folder, signal: AbortSign
     id: `file ${path}`,
     icon: 'file',
     title: lastPart(path),
-    hint: path.includes('/') ? path.slice(0, path.lastIndexOf('/')) : '',
+    hint: parentOf(path),
     points: fit(path, typed),
     act: () => openFile(path),
   }));
 }
 
-/** The server cuts the blanks around what it finds. */
-const gap = (left: string, right: string) =>
-  /[\p{L}\p{N},;:.!?)]$/u.test(left) && /^[\p{L}\p{N}(]/u.test(right) && !/\p{Script=Han}/u.test(left.slice(-1) + right[0])
-    ? ' '
-    : '';
-
 /** Looks at what was said, and tells whether some sessions were left out. */
 export async function findWords(typed: string, signal: AbortSignal): Promise<{ found: Found[]; isCut: boolean }> {
   const { results, truncated } = await api.search(typed, signal);
-  const found = results
-    // The title of many sessions is how they begin, and was looked at before.
-    .filter((hit) => !hit.titleMatch && !sessionTitle(hit.session).includes(hit.match + hit.after.slice(0, 8)))
-    .map(({ session, entryId, before, match, after }) => ({
-      id: `words ${session.id}`,
-      icon: 'talk' as const,
-      title: sessionTitle(session),
-      hint: placeOf(session),
-      said: { before: before + gap(before, match), match, after: gap(match, after) + after },
-      points: 1,
-      act: () => router.go(sessionPath(session.id, entryId)),
-    }));
+  const found = results.flatMap((hit): Found[] => {
+    const { session, entryId, match } = hit;
+    const title = sessionTitle(session);
+    const said = {
+      before: hit.before + (hit.touchesBefore ? '' : ' '),
+      match,
+      after: (hit.touchesAfter ? '' : ' ') + hit.after,
+    };
+    // The title of many sessions is how they begin. Those that fit were found before.
+    const isTitle = hit.titleMatch || title.includes(match + said.after.slice(0, 8).trimEnd());
+    if (isTitle && fit(title, typed) > 0) return [];
+    const act = () => router.go(sessionPath(session.id, entryId));
+    const found = { title, hint: placeOf(session), points: 1, act, ...(!hit.titleMatch && { said }) };
+    return [{ id: `words ${session.id}`, icon: 'talk', ...found }];
+  });
   return { found, isCut: truncated };
 }

@@ -20,6 +20,7 @@ AssistantEventStream stream(const HttpProviderSettings& settings, const Model& m
     const FigureTimer total(diagnostics.get(), Diagnostics::total_ns);
     Reply reply(sender, model, model.api);
     if (!request) return reply.fail(request.error());
+    reply.hide_credentials_of(request->headers);
 
     FigureTimer waiting(diagnostics.get(), Diagnostics::http_wait_ns);
     auto response = send_with_retry(

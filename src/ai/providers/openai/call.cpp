@@ -57,6 +57,7 @@ AssistantEventStream start_call(
                   advice = options.refusal_advice](AssistantEventSender& sender) {
     Reply reply(sender, model, api);
     if (!request) return reply.fail(request.error());
+    reply.hide_credentials_of(request->headers);
     auto response =
         send_with_retry(*request, {.max_retries = max_retries, .refusal_advice = advice}, sender.token());
     if (!response && response.error().kind == ErrorKind::invalid)
