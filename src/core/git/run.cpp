@@ -44,7 +44,7 @@ constexpr const char* usual_settings[] = {
 };
 // Looking writes nothing, and so nobody's hooks run.
 constexpr const char* settings_for_looking[] = {"core.hooksPath=/dev/null", "diff.autoRefreshIndex=false"};
-// In a repository of 50,000 files, git is a quarter faster when its memory comes in large pieces from one place.
+// In a repository of 50,000 files, git is a quarter faster with large pieces of memory from one place.
 constexpr const char* memory_in_large_pieces =
     "glibc.malloc.hugetlb=1:glibc.malloc.top_pad=16777216:glibc.malloc.arena_max=1";
 
