@@ -25,19 +25,21 @@ Result<bool> LineReader::next() {
   line_ = {};
   had_break_ = false;
   size_t searched = 0;
-  while (true) {
+  while (!at_end_) {
     const std::string_view held(buffer_.get() + start_, end_ - begin_);
     const size_t line_end = held.find('\n', searched);
     searched = held.size();
     if (line_end == held.npos && TRY(read_more()) > 0) continue;
     if (line_end == held.npos && searched == 0) return false;
     had_break_ = line_end != held.npos;
+    at_end_ = !had_break_;
     // Reading at the end may have moved the buffer.
     line_ = std::string_view(buffer_.get() + start_, had_break_ ? line_end : searched);
     start_ += line_.size() + had_break_;
     begin_ += line_.size() + had_break_;
     return true;
   }
+  return false;
 }
 
 }  // namespace corvid

@@ -19,9 +19,11 @@ class LineReader {
   void change_to(OpenFile file) {
     file_ = std::move(file);
     start_ = begin_ = end_ = 0;
+    at_end_ = false;
   }
 
-  /// Goes to the next line; false at the end of the file. The last line needs no line feed.
+  /// Goes to the next line; false at the end of the file. The last line needs no line feed. What somebody
+  /// adds to it meanwhile isn't taken for a line of its own.
   Result<bool> next();
 
   /// Without its line feed. Valid until the next call.
@@ -45,6 +47,7 @@ class LineReader {
   uint64_t end_;
   std::string_view line_;
   bool had_break_ = false;
+  bool at_end_ = false;
 };
 
 }  // namespace corvid

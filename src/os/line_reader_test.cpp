@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "os/temporary_folder.h"
 
 namespace corvid {
@@ -25,6 +27,18 @@ TEST(LineReader, GivesLinesOfAnyLengthAndTheirPlaces) {
     }
     EXPECT_FALSE(reader.next().value());
   }
+}
+
+TEST(LineReader, EndsWithALineThatIsStillBeingWritten) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "file";
+  ASSERT_TRUE(write_file(path, "whole\nha"));
+  LineReader reader(open_file(path).value());
+  ASSERT_TRUE(reader.next().value());
+  ASSERT_TRUE(reader.next().value());
+  EXPECT_EQ(reader.line(), "ha");
+  std::ofstream(path, std::ios::app) << "lf\nnext\n";
+  EXPECT_FALSE(reader.next().value()) << "Took the rest of a line for a line";
 }
 
 }  // namespace

@@ -131,6 +131,13 @@ unsigned long long process_start_time(pid_t process) {
   return found ? found->start_time : 0;
 }
 
+void kill_children(std::string_view name) {
+  for (const Process& process : all_processes())
+    if (process.parent == getpid() &&
+        read_file(fmt::format("/proc/{}/comm", process.id)).value_or("") == fmt::format("{:.15}\n", name))
+      signal_listed(process, SIGKILL);
+}
+
 void ProcessTree::remember() {
   known_.clear();
   for (const Process& process : processes_below(root_, {}))

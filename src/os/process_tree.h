@@ -4,6 +4,7 @@
 #include <sys/types.h>
 
 #include <chrono>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -18,6 +19,9 @@ void send_signal(const Descriptor& process, int signal);
 
 /// Tells a process from a later one with the same id. 0 when there is none.
 unsigned long long process_start_time(pid_t process);
+
+/// Kills this program's own children of that name, of which the system keeps 15 characters.
+void kill_children(std::string_view name);
 
 /// A process, its session, and all that they have started, in whatever sessions. Processes whose parent has
 /// ended belong to it as long as anyone of their session does.

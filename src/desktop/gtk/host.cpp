@@ -5,6 +5,7 @@
 #include "os/file.h"
 #include "os/path.h"
 #include "os/process.h"
+#include "os/process_tree.h"
 
 namespace corvid::desktop {
 namespace {
@@ -79,7 +80,8 @@ Result<std::unique_ptr<GtkHost>> GtkHost::connect(GtkHostOptions options) {
 
 void GtkHost::run() {
   gtk_main();
-  for (const auto& [view, timer] : impl_->windows.leaving) webkit_web_view_terminate_web_process(view);
+  // By themselves some would take ten seconds, even for a page that has nothing left to do.
+  kill_children("WebKitWebProcess");
 }
 
 void GtkHost::take_activation(const std::string& token) {
