@@ -17,6 +17,15 @@ function prepare({ project }) {
   git('commit', '-qm', 'Begin');
 }
 
+/** Opens them beside a conversation. */
+async function showChanges(t, bench) {
+  t.after(bench.close);
+  await bench.answer('Good morning.');
+  await bench.begin('Hello');
+  await bench.see('Good morning.');
+  await bench.page.keyboard.press('Alt+c');
+}
+
 test("an agent's change is read, corrected and committed without a mouse", async (t) => {
   const bench = await openWorkbench({ prepare });
   t.after(bench.close);
@@ -77,12 +86,8 @@ test('one key leads from change to change, and on into the next file', async (t)
       writeFileSync(join(project, 'track.ts'), 'new\n');
     },
   });
-  t.after(bench.close);
+  await showChanges(t, bench);
   const { page } = bench;
-  await bench.answer('Good morning.');
-  await bench.begin('Hello');
-  await bench.see('Good morning.');
-  await page.keyboard.press('Alt+c');
   const changes = page.getByRole('region', { name: 'Changes' });
   await changes.getByRole('button', { name: 'track.ts' }).waitFor();
   const line = changes.locator('.cm-activeLine');
@@ -100,12 +105,8 @@ test('one key leads from change to change, and on into the next file', async (t)
 
 test('the list of sessions can be dragged so wide that the talk has no room, and back', async (t) => {
   const bench = await openWorkbench({ prepare });
-  t.after(bench.close);
+  await showChanges(t, bench);
   const { page } = bench;
-  await bench.answer('Good morning.');
-  await bench.begin('Hello');
-  await bench.see('Good morning.');
-  await page.keyboard.press('Alt+c');
   await page.getByRole('region', { name: 'Changes' }).waitFor();
   const side = page.locator('#side');
   for (const [x, talk] of [
