@@ -91,7 +91,7 @@ JsonObject package_item(const ConfiguredPackage& package, Contents contents) {
       {"canCheckForUpdates", source && !std::holds_alternative<LocalPackage>(source->package)},
       {"filtered", !package.entry.empty()},
       {"disabled", off},
-      {"installedPath", is_there ? Json(to_utf8(*package.folder)) : Json()},
+      {"installedPath", package.folder ? Json(to_utf8(*package.folder)) : Json()},
       {"packageName", text_or_null(manifest, "name")},
       {"version", text_or_null(manifest, "version")},
       {"configuredVersion", configured_version(package.source)},
