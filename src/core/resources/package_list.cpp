@@ -26,6 +26,7 @@ void add_to(JsonObject& counts, ResourceKind kind, int64_t number = 1) {
 }
 
 std::string relative_path(const Resource& resource) {
+  if (resource.file.path == resource.base_dir) return "";  // a folder that is one extension
   const auto below = path_below(resource.file.path, resource.base_dir);
   return to_utf8(below ? *below : resource.file.path);
 }
