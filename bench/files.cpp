@@ -79,7 +79,7 @@ Figures measure_upload() {
       output_of("curl", {"-sS", "-F", "paths=large", "-F", "files=@" + file,
                          program.url(fmt::format("/api/files{}?type=upload", target))});
   if (!exists(target + "/large")) throw std::runtime_error("no upload: " + answer);
-  return {.ours = memory(program.id(), "VmHWM"), .peer = size >> 20};
+  return {.ours = memory_of(program.id(), "VmHWM"), .peer = size >> 20};
 }
 
 const Registration upload({

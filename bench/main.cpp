@@ -78,7 +78,7 @@ double processor_time(int process) {
   return 1000.0 * static_cast<double>(ticks) / static_cast<double>(sysconf(_SC_CLK_TCK));
 }
 
-double memory(int process, std::string_view kind) {
+double memory_of(int process, std::string_view kind) {
   const std::string status = read_file(fmt::format("/proc/{}/status", process)).value();
   return std::stod(status.substr(status.find(kind) + kind.size() + 1)) / 1024;
 }

@@ -36,7 +36,7 @@ Figures measure_memory() {
   const test::Program program;
   program.get("/");
   program.get("/api/health");
-  return {.ours = memory(program.id(), "VmRSS") + memory(program.front_id(), "RssAnon")};
+  return {.ours = memory_of(program.id(), "VmRSS") + memory_of(program.front_id(), "RssAnon")};
 }
 
 const Registration memory({

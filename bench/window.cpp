@@ -94,7 +94,7 @@ const Registration memory({
                 // The browser begins with a smaller page.
                 test::x11("wmctrl -r :ACTIVE: -b add,maximized_vert,maximized_horz");
                 screen.wait_until_painted(Stopwatch());
-                return memory(program.id(), "RssAnon");
+                return memory_of(program.id(), "RssAnon");
               });
         },
 });
