@@ -15,7 +15,7 @@ namespace {
 constexpr uint64_t largest_file = 10 << 20;
 constexpr size_t largest_text = 64 << 20;  // a small archive can hold a flood
 constexpr int deepest_level = 1000;        // the parser keeps every open tag
-constexpr int by_each_letter = 1;  // names that differ in case are others
+constexpr int by_each_letter = 1;          // names that differ in case are others
 constexpr unsigned is_encrypted = 1;
 constexpr std::string_view too_large = "DOCX too large for preview (>10MB)";
 
