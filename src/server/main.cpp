@@ -151,6 +151,7 @@ int serve(const Cli& cli) {
 
 int main(int argument_count, char** arguments) {
   using namespace corvid;
+  open_closed_streams();
   leave_orphans_to_first_process();
   guard_children(argument_count, arguments);
   const auto cli = server::parse_cli_options(argument_count, arguments);
