@@ -194,7 +194,10 @@ Result<Json> SessionView::read_entry(uint32_t row) const {
 uint32_t SessionView::find_row(const std::optional<std::string>& id) const {
   const auto found = id ? rows_by_id_.find(*id) : rows_by_id_.end();
   if (found != rows_by_id_.end()) return found->second;
-  return rows_.empty() ? none : uint32_t(rows_.size() - 1);
+  // A line that names neither itself nor another entry ends no branch.
+  uint32_t last = uint32_t(rows_.size());
+  while (last > 0 && !rows_[last - 1].id && !rows_[last - 1].parent_id) last--;
+  return last == 0 ? none : last - 1;
 }
 
 std::vector<uint32_t> SessionView::page_rows(uint32_t last, uint64_t turns) const {

@@ -33,7 +33,9 @@ TEST_F(SessionViewTest, ShowsABranchPageByPage) {
             say("c", "b", "user", "three") + say("damaged", "c", "user", "\xff") +
             R"({"type":"thinking_level_change","id":"t","parentId":"damaged","thinkingLevel":"high"})"
             "\n" +
-            say("d", "t", "assistant", "four")));
+            say("d", "t", "assistant", "four") +
+            R"({"type":"of another program"})"
+            "\n"));
   ASSERT_TRUE(view);
   const auto newest = view->context_page({.turns = 2}).value();
   EXPECT_EQ(ids(newest), "c d");
