@@ -26,7 +26,8 @@ Result<std::string> fork_session_at_entry(const std::string& sessions_dir, const
   SessionSummary summary;
   std::string lines =
       TRY(read_branch_lines(source, entry_id, [&](const Json& entry) { add_to_summary(entry, summary); }));
-  const std::string name = fmt::format("{} · {}", summary.name.value_or("Session"), random_hex(4));
+  const std::string own_name = summary.name.value_or("");
+  const std::string name = fmt::format("{} · {}", own_name.empty() ? "Session" : own_name, random_hex(4));
   append_json(lines, new_session_entry("session_info", last_id(lines), {{"name", name}}));
   lines += '\n';
   return create_session_file(sessions_dir, {.cwd = header.cwd, .parent_session = source, .lines = lines});
