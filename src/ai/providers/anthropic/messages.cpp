@@ -83,7 +83,6 @@ class MessagesWriter {
 
   void write_reply(const AssistantMessage& reply) {
     const bool own = is_own_reply(reply, model_);
-    own_calls_ = own;
     write_message("assistant", [&] {
       for (const Content& block : reply.content) {
         if (const auto* text = std::get_if<TextContent>(&block)) write_text(text->text);
@@ -111,7 +110,7 @@ class MessagesWriter {
 
   void write_call(const ToolCall& call) {
     write_block("tool_use", [&] {
-      json_.member("id", call_id(call.id));
+      json_.member("id", sanitize_call_id(call.id));
       json_.member("name", call.name);
       // The service refuses anything else, and with it the whole conversation.
       static const Json nothing = JsonObject();
@@ -119,7 +118,6 @@ class MessagesWriter {
       json_.member("input", arguments.is_object() ? arguments : nothing);
     });
   }
-  std::string call_id(const std::string& id) const { return own_calls_ ? id : sanitize_call_id(id); }
 
   void write_results(const std::vector<const ToolResultMessage*>& results) {
     write_message("user", [&] {
@@ -148,7 +146,7 @@ class MessagesWriter {
     std::string joined;
     const auto& content = readable_content(model_, result.content, omitted_tool_image, replaced);
     write_block("tool_result", [&] {
-      json_.member("tool_use_id", call_id(result.tool_call_id));
+      json_.member("tool_use_id", sanitize_call_id(result.tool_call_id));
       json_.key("content");
       if (!loaded.empty())
         json_.array([&] {
@@ -198,7 +196,6 @@ class MessagesWriter {
   const Model& model_;
   std::set<std::string_view> deferred_tools_;
   size_t count_ = 0;
-  bool own_calls_ = true;  // whether the latest reply's ids are the model's own
   // Where the last message takes the cache point, and where its text begins if it is a plain one; or zero.
   size_t cache_point_ = 0;
   size_t plain_text_ = 0;
