@@ -151,6 +151,7 @@ int serve(const Cli& cli) {
 
 int main(int argument_count, char** arguments) {
   using namespace corvid;
+  open_closed_streams();
   guard_children(argument_count, arguments);
   const auto cli = server::parse_cli_options(argument_count, arguments);
   if (const int* status = std::get_if<int>(&cli)) return *status;

@@ -38,11 +38,10 @@ Result<std::string> copy_session_to_folder(const std::string& sessions_dir, cons
   std::string lines;
   auto reader = TRY(SessionReader::open(source));
   while (const Json* entry = TRY(reader.next())) {
-    // What followed a damaged line follows another one here.
-    if (reader.offset_with_damaged() == reader.offset())
-      lines += reader.line();
-    else
+    if (reader.names_damaged())
       append_json(lines, *entry);
+    else
+      lines += reader.line();
     lines += '\n';
   }
   return create_session_file(sessions_dir, {.cwd = cwd, .parent_session = source, .lines = lines});

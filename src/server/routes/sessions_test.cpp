@@ -39,6 +39,21 @@ TEST_F(SessionsRoutesTest, ListingOpensTheFoldersOfSessions) {
   EXPECT_EQ(allowed_roots_snapshot(state.workspace_roots), std::vector{folder / "work"});
 }
 
+TEST_F(SessionsRoutesTest, ListingKnowsWhichSubagentsHaveDied) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"running", "interrupted"}, {"completed", "completed"}, {"paused", "paused"}};
+  for (const auto& [stored, shown] : cases) {
+    const std::string file = add(
+        stored,
+        fmt::format(R"({{"type":"custom","customType":"corvid:subagent","id":"1","data":{{"status":"{}"}}}})"
+                    "\n",
+                    stored));
+    const Json sessions = ask_json("GET", "sessions", "", "details=1").at("sessions");
+    EXPECT_EQ(sessions.at(0).at("relation").at("status"), Json(shown));
+    remove_file(file).value();
+  }
+}
+
 TEST_F(SessionsRoutesTest, TellOfNewAndDeletedSessionsBeforeAnyoneListsThem) {
   const auto version = [&] { return ask_json("GET", "agent/running").at("sessionListVersion").as_int64(); };
   const auto at_first = version();
