@@ -35,13 +35,10 @@ constexpr std::string_view integer_name = std::is_same_v<T, int32_t>    ? "i32"
 
 template <class T>
 Json write_plain(const void* value) {
-  if constexpr (std::is_integral_v<T> && !std::is_same_v<T, bool>) {
-    // Non-negative numbers are unsigned wherever they come from.
-    if (as<T>(value) >= 0) return Json(static_cast<uint64_t>(as<T>(value)));
-    return Json(static_cast<int64_t>(as<T>(value)));
-  } else {
-    return Json(as<T>(value));
-  }
+  // Signed whenever they fit, as the parser gives them: nobody has to look for a number in two places.
+  if constexpr (std::is_integral_v<T> && !std::is_same_v<T, bool>)
+    if (std::in_range<int64_t>(as<T>(value))) return Json(static_cast<int64_t>(as<T>(value)));
+  return Json(as<T>(value));
 }
 
 template <class T>
