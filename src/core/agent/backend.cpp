@@ -292,6 +292,11 @@ void NativeBackend::publish_queues() {
            {"followUp", to_json(queued->follow_up)}});
 }
 
+void NativeBackend::take_over_queues(const NativeBackend& closed) {
+  harness_->take_over_queues(closed.harness());
+  if (has_queued_messages()) publish_queues();
+}
+
 Result<SessionStats> NativeBackend::stats() {
   return counted_.with([&](Counted& counted) -> Result<SessionStats> {
     const auto entries = TRY(harness_->session().list_entries({.forward = true, .cursor = counted.last_seq}));
