@@ -79,8 +79,7 @@ Figures measure_upload() {
       output_of("curl", {"-sS", "-F", "paths=large", "-F", "files=@" + file,
                          program.url(fmt::format("/api/files{}?type=upload", target))});
   if (!exists(target + "/large")) throw std::runtime_error("no upload: " + answer);
-  const std::string status = read_file(fmt::format("/proc/{}/status", program.id())).value();
-  return {.ours = std::stod(status.substr(status.find("VmHWM:") + 6)) / 1024, .peer = size >> 20};
+  return {.ours = memory_of(program.id(), "VmHWM"), .peer = size >> 20};
 }
 
 const Registration upload({

@@ -78,6 +78,11 @@ double processor_time(int process) {
   return 1000.0 * static_cast<double>(ticks) / static_cast<double>(sysconf(_SC_CLK_TCK));
 }
 
+double memory_of(int process, std::string_view kind) {
+  const std::string status = read_file(fmt::format("/proc/{}/status", process)).value();
+  return std::stod(status.substr(status.find(kind) + kind.size() + 1)) / 1024;
+}
+
 std::string output_of(const std::string& program, const std::vector<std::string>& arguments) {
   const auto result = run_process({.program = program, .arguments = arguments}, {}, CancelToken::none());
   if (!result) throw std::runtime_error(result.error().message);

@@ -50,6 +50,8 @@ class Stopwatch {
 
 /// What a process has used so far, in milliseconds.
 double processor_time(int process);
+/// A number of /proc/PID/status, such as "VmRSS", in MiB.
+double memory_of(int process, std::string_view kind);
 
 /// What a program prints. Throws when it fails.
 std::string output_of(const std::string& program, const std::vector<std::string>& arguments = {});

@@ -36,8 +36,7 @@ Figures measure_memory() {
   const test::Program program;
   program.get("/");
   program.get("/api/health");
-  const std::string status = read_file(fmt::format("/proc/{}/status", program.id())).value();
-  return {.ours = std::stod(status.substr(status.find("VmRSS:") + 6)) / 1024};
+  return {.ours = memory_of(program.id(), "VmRSS") + memory_of(program.front_id(), "RssAnon")};
 }
 
 const Registration memory({

@@ -10,12 +10,6 @@ namespace {
 
 constexpr size_t tasks = 100;
 
-/// A figure of /proc/PID/status, in megabytes.
-double memory(int process, std::string_view kind) {
-  const std::string status = read_file(fmt::format("/proc/{}/status", process)).value();
-  return std::stod(status.substr(status.find(kind) + kind.size() + 1)) / 1024;
-}
-
 class HandedOut {
  public:
   HandedOut() {
@@ -33,12 +27,12 @@ class HandedOut {
   std::pair<double, double> run() const {
     const test::Program program(workshop_.program());
     const std::string session = new_session(program, workshop_);
-    const double before = memory(program.id(), "VmRSS:");
+    const double before = memory_of(program.id(), "VmRSS");
     const Stopwatch watch;
     program.post("/api/agent/" + session, test::prompt("Have somebody look"));
     if (!workshop_.model.request(tasks + 1)) throw std::runtime_error("the answers don't arrive");
     const double time = watch.milliseconds();
-    return {time, memory(program.id(), "VmHWM:") - before};
+    return {time, memory_of(program.id(), "VmHWM") - before};
   }
 
   double fetch_with_curl() const {

@@ -47,11 +47,6 @@ class Screen {
   std::vector<unsigned long> before_ = look();
 };
 
-double anonymous_memory(int process) {
-  const std::string status = read_file(fmt::format("/proc/{}/status", process)).value();
-  return std::stod(status.substr(status.find("RssAnon:") + 8)) / 1024;
-}
-
 /// Runs a program with a window, and then what the function measures.
 double with_window(const std::vector<std::string>& command,
                    double (*measure)(const test::WindowProgram&, Screen&, const Stopwatch&)) {
@@ -99,7 +94,7 @@ const Registration memory({
                 // The browser begins with a smaller page.
                 test::x11("wmctrl -r :ACTIVE: -b add,maximized_vert,maximized_horz");
                 screen.wait_until_painted(Stopwatch());
-                return anonymous_memory(program.id());
+                return memory_of(program.id(), "RssAnon");
               });
         },
 });

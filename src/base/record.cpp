@@ -35,10 +35,13 @@ constexpr std::string_view integer_name = std::is_same_v<T, int32_t>    ? "i32"
 
 template <class T>
 Json write_plain(const void* value) {
-  // Signed whenever they fit, as the parser gives them: nobody has to look for a number in two places.
-  if constexpr (std::is_integral_v<T> && !std::is_same_v<T, bool>)
+  if constexpr (std::is_integral_v<T> && !std::is_same_v<T, bool>) {
+    // Signed where it fits, as the parser has it: who looks at one kind sees numbers from files and ours.
     if (std::in_range<int64_t>(as<T>(value))) return Json(static_cast<int64_t>(as<T>(value)));
-  return Json(as<T>(value));
+    return Json(static_cast<uint64_t>(as<T>(value)));
+  } else {
+    return Json(as<T>(value));
+  }
 }
 
 template <class T>

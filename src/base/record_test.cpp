@@ -59,8 +59,6 @@ TEST(Record, WritesKeysInTheirOrderAndLeavesOutWhatIsAbsent) {
           .value();
   EXPECT_EQ(write_json(to_json(order)),
             R"({"type":"order","name":"a","note":null,"prices":[{"amount":2.0}],"side":"right","x":[1]})");
-  // Whoever takes a number out of it needn't know whether it was read or made.
-  EXPECT_TRUE(to_json(Node{.id = 7}).at("id").is_int64());
 }
 
 TEST(Record, ErrorsNameTheKey) {

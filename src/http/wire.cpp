@@ -186,7 +186,9 @@ bool RequestReader::expects_continue() const {
 }
 
 std::string_view status_reason(int status) {
-  return view(beast::http::obsolete_reason(static_cast<beast::http::status>(status)));
+  const auto known = beast::http::int_to_status(status);
+  return known == beast::http::status::unknown ? "<unknown status code>"
+                                               : view(beast::http::obsolete_reason(known));
 }
 
 bool append_head(std::string& text, const Response& response, const HeadOptions& options) {

@@ -47,7 +47,7 @@ class RequestReader {
   std::unique_ptr<Impl> impl_;
 };
 
-/// "Not Found" for 404.
+/// "Not Found" for 404; says so when a code has no name.
 std::string_view status_reason(int status);
 
 /// How the end of a response's body is told.

@@ -1,5 +1,6 @@
 #include "os/error_output.h"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <limits.h>
 #include <poll.h>
@@ -29,6 +30,13 @@ size_t write_some(std::string_view bytes) {
 }
 
 }  // namespace
+
+void open_closed_streams() {
+  int stream;
+  do stream = ::open("/dev/null", O_RDWR);  // the lowest number that is free
+  while (stream >= 0 && stream <= STDERR_FILENO);
+  if (stream >= 0) ::close(stream);
+}
 
 void write_errors_without_waiting(std::string_view lines) {
   static std::mutex mutex;

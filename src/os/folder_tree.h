@@ -2,6 +2,7 @@
 // the place of a folder while we are looking.
 #pragma once
 
+#include <set>
 #include <string>
 #include <vector>
 
@@ -20,10 +21,12 @@ class FolderTree {
   Result<OpenFile> open_file(const std::string& place) const;
 
  private:
-  explicit FolderTree(Descriptor root) : root_(std::move(root)) {}
+  FolderTree(Descriptor root, std::set<std::string> silent)
+      : root_(std::move(root)), silent_(std::move(silent)) {}
   Descriptor open_below(const std::string& place, int flags) const;
 
   Descriptor root_;
+  std::set<std::string> silent_;  // places of disks that answer no more
 };
 
 }  // namespace corvid

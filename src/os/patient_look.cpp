@@ -7,9 +7,6 @@
 namespace corvid {
 namespace {
 
-/// Without any answer. Many folders may take longer together.
-constexpr std::chrono::milliseconds patience{700};
-
 using Folders = std::set<std::string>;
 
 /// Never destroyed: those who wait for a folder may outlive everything else.
@@ -21,8 +18,8 @@ Guarded<Folders>& silent_folders() {
 using Look = std::function<void(const std::string& folder, const CancelToken& cancel)>;
 
 /// Looks at them on so many threads and returns those that it didn't come to, because others don't answer.
-Folders look_for_a_while(const Folders& folders, const Look& look, size_t threads,
-                         const CancelToken& cancel) {
+Folders look_for_a_while(const Folders& folders, const Look& look, size_t threads, const CancelToken& cancel,
+                         std::chrono::milliseconds patience) {
   struct Round {
     std::vector<std::string> folders;
     Look look;
@@ -73,14 +70,15 @@ Folders look_for_a_while(const Folders& folders, const Look& look, size_t thread
 
 }  // namespace
 
-void look_at_folders(const std::set<std::string>& folders, const Look& look, const CancelToken& cancel) {
+void look_at_folders(const std::set<std::string>& folders, const Look& look, const CancelToken& cancel,
+                     std::chrono::milliseconds patience) {
   Folders left;
   silent_folders().with([&](const Folders& silent) {
     std::ranges::set_difference(folders, silent, std::inserter(left, left.end()));
   });
   // Where some are silent there may be many, and the others don't wait for all of them in turn.
   for (size_t threads = 8; !left.empty() && !cancel.cancelled(); threads = 64)
-    left = look_for_a_while(left, look, threads, cancel);
+    left = look_for_a_while(left, look, threads, cancel, patience);
 }
 
 }  // namespace corvid

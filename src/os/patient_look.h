@@ -2,6 +2,7 @@
 // here.
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <set>
 #include <string>
@@ -10,11 +11,12 @@
 
 namespace corvid {
 
-/// Calls `look` for each folder, several at a time on other threads, and returns when all are done, or have
-/// had a second or two. A folder that hasn't answered by then is left alone until it has: later calls pass
-/// over it. What `look` uses must be its own or live as long as the program.
+/// Calls `look` for each folder, several at a time on other threads, and returns when all are done, or none
+/// has been for as long as `patience`. A folder that hasn't answered by then is left alone until it has:
+/// later calls pass over it. What `look` uses must be its own or live as long as the program.
 void look_at_folders(const std::set<std::string>& folders,
                      const std::function<void(const std::string& folder, const CancelToken& cancel)>& look,
-                     const CancelToken& cancel);
+                     const CancelToken& cancel,
+                     std::chrono::milliseconds patience = std::chrono::milliseconds(700));
 
 }  // namespace corvid

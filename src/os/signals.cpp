@@ -3,7 +3,6 @@
 #include <poll.h>
 #include <signal.h>
 #include <sys/eventfd.h>
-#include <sys/time.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -61,14 +60,6 @@ Result<StopCause> wait_for_stop(StopOptions options, const CancelToken& cancel) 
     if (size == 0) return StopCause::input_ended;
     if (size < 0 && errno != EINTR && errno != EAGAIN) return fail("{}", std::strerror(errno));
   }
-}
-
-// A thread that watches the clock might be refused by the system, or need a lock that somebody holds.
-void end_at_latest_in(std::chrono::milliseconds time) {
-  signal(SIGALRM, [](int) { _exit(0); });
-  const itimerval timer{.it_interval = {},
-                        .it_value = {.tv_sec = time.count() / 1000, .tv_usec = time.count() % 1000 * 1000}};
-  setitimer(ITIMER_REAL, &timer, nullptr);
 }
 
 }  // namespace corvid

@@ -1,7 +1,6 @@
 // How the program takes signals: a failed write never ends it, and a request to stop lets it finish.
 #pragma once
 
-#include <chrono>
 #include <cstdint>
 
 #include "base/cancel.h"
@@ -23,8 +22,5 @@ struct StopOptions {
 };
 /// Blocks until the program is asked to stop. An error when standard input can't be read.
 Result<StopCause> wait_for_stop(StopOptions options, const CancelToken& cancel = CancelToken::none());
-
-/// Ends the program when that time is over, whatever it is doing then, with status 0.
-void end_at_latest_in(std::chrono::milliseconds time);
 
 }  // namespace corvid

@@ -10,7 +10,7 @@
 #include "os/child_guard.h"
 #include "os/env_text.h"
 #include "os/error_output.h"
-#include "os/first_process.h"
+#include "os/front_process.h"
 #include "os/ip_address.h"
 #include "os/memory.h"
 #include "os/process.h"
@@ -142,7 +142,7 @@ int serve(const Cli& cli) {
   if (cli.open) (void)open_on_desktop("http://" + address);
 
   wait_for_shutdown_request(cli);
-  if (!shut_down(**server, state)) std::_Exit(0);
+  if (!shut_down(**server, state)) end_now(0);
   return 0;
 }
 
@@ -151,10 +151,11 @@ int serve(const Cli& cli) {
 
 int main(int argument_count, char** arguments) {
   using namespace corvid;
-  leave_orphans_to_first_process();
+  open_closed_streams();
   guard_children(argument_count, arguments);
   const auto cli = server::parse_cli_options(argument_count, arguments);
   if (const int* status = std::get_if<int>(&cli)) return *status;
+  go_on_behind_front();
   share_memory_pools();
   ignore_write_signals();
   set_log_output(write_errors_without_waiting);
@@ -162,5 +163,7 @@ int main(int argument_count, char** arguments) {
   set_log_filter(env_text("CORVID_LOG").value_or("corvid=info,http=warn"));
   // It may change our environment, which no thread may read meanwhile.
   server::discover_nimbo_runtime();
-  return server::serve(std::get<server::Cli>(cli));
+  const int status = server::serve(std::get<server::Cli>(cli));
+  if (TaskGroup::left_behind() > 0) end_now(status);
+  return status;
 }

@@ -1,5 +1,7 @@
 #include "server/responses.h"
 
+#include "os/remote_disks.h"
+
 namespace corvid::server {
 
 http::Response json_error_response(int status, std::string_view message) {
@@ -12,6 +14,12 @@ http::Response detailed_error_response(int status, const Json& body) {
 
 http::Response internal_error_response(const Error& error) {
   return json_error_response(500, error.message);
+}
+
+Result<void, http::Response> expect_disk(const std::string& path) {
+  const auto answers = expect_disk_to_answer(path);
+  if (!answers) return std::unexpected(json_error_response(504, answers.error().message));
+  return {};
 }
 
 http::Response access_denied() {

@@ -21,6 +21,9 @@ http::Response internal_error_response(const Error& error);
 /// Status 403, for places outside of all that is open.
 http::Response access_denied();
 
+/// Status 504, when the disk that holds a path doesn't answer. For TRY_OR_ANSWER.
+Result<void, http::Response> expect_disk(const std::string& path);
+
 /// Status 200; never stored by the browser.
 http::Response json_response(const Json& value);
 template <Record T>

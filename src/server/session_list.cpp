@@ -11,7 +11,7 @@ void correct_subagent_status(const AppState& state, SessionInfo& session) {
   auto* subagent = session.relation ? std::get_if<SubagentRelation>(&*session.relation) : nullptr;
   if (!subagent) return;
   const auto status = enum_value<SubagentStatus>(subagent->status);
-  if (status && is_final(*status)) return;
+  if (!status || is_final(*status)) return;  // what we don't know is another program's
   const auto record = state.subagents ? state.subagents->find(session.id) : std::nullopt;
   subagent->status = enum_text(record ? record->status : SubagentStatus::interrupted);
 }

@@ -5,6 +5,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "os/path.h"
+#include "os/remote_disks.h"
 #include "tools/kept_outputs.h"
 
 namespace corvid {
@@ -24,6 +25,7 @@ FsResult<std::string> HarnessEnv::resolve_path(const std::string& path, const Ca
 FsResult<std::string> HarnessEnv::reach(const std::string& path, const CancelToken& cancel, RootUse use,
                                         LastLink last_link) const {
   std::string resolved = TRY(resolve_path(path, cancel));
+  TRY(at_path(expect_disk_to_answer(resolved), resolved));
   const std::string place =
       last_link == LastLink::followed
           ? absolute_normalized_path(resolved)

@@ -61,7 +61,11 @@ void read_session_file(std::string_view input) {
   if (auto info = read_session_info(path, CancelToken::none()))
     (void)search_sessions({*std::move(info)}, said, cache, CancelToken::none());
   if (const auto fork = fork_session_at_entry(folder / "sessions", path, {})) {
-    if (!SessionView::read(*fork)) throw std::logic_error("a fork can't be read");
+    const auto ids_shown = [](const std::string& file) {
+      const auto ids = SessionView::read(file).value().context_page({.turns = 1000}).value().entry_ids;
+      return std::set(ids.begin(), ids.end());
+    };
+    if (ids_shown(*fork) != ids_shown(path)) throw std::logic_error("a fork says something else");
     (void)remove_file(*fork);
   }
 }

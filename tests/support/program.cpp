@@ -10,6 +10,7 @@
 #include "base/queue.h"
 #include "base/task.h"
 #include "base/text.h"
+#include "os/file.h"
 #include "os/poller.h"
 #include "os/process.h"
 #include "os/process_tree.h"
@@ -163,6 +164,9 @@ Json Answer::json() const {
 }
 
 int Program::id() const {
+  return std::atoi(read_file(fmt::format("/proc/{0}/task/{0}/children", front_id())).value().c_str());
+}
+int Program::front_id() const {
   return impl_->process->id();
 }
 std::string Program::home() const {

@@ -56,8 +56,9 @@ class Program {
   Answer get(std::string path) const;
   Answer post(std::string path, const Json& body) const;
 
-  /// Of its process, while it runs.
+  /// Of the process that does the work, and of the one in front of it, while they run.
   int id() const;
+  int front_id() const;
   std::string home() const;
   std::string agent_directory() const;
   /// What it has printed so far, logs included.

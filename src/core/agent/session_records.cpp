@@ -37,6 +37,10 @@ Json choice_json(const std::optional<std::vector<std::string>>& names) {
   return data;
 }
 
+bool has_only_texts(const JsonArray& list) {
+  return std::ranges::all_of(list, [](const Json& element) { return element.is_string(); });
+}
+
 // The newest entry of each kind that can be understood counts.
 void take_in(const Json& entry, SessionRecord& record) {
   const Json* data = find_member(entry, "data");
@@ -45,8 +49,10 @@ void take_in(const Json& entry, SessionRecord& record) {
   if (kind == backend_entry)
     record.backend =
         enum_value<AgentBackendKind>(string_member(*data, "backend").value_or("")).value_or(record.backend);
-  if (kind == tool_selection_type)
-    if (auto choice = read_choice(*data)) record.tools = std::move(choice->names);
+  if (kind == tool_selection_type)  // the engine gets a whole list, or an earlier one
+    if (auto choice = read_choice(*data);
+        choice && (!choice->names || has_only_texts(list_member(*data, "tools"))))
+      record.tools = std::move(choice->names);
   if (kind == options_entry)
     if (auto options = from_json<AgentSessionOptions>(member_or_null(*data, "options")))
       record.options = *std::move(options);

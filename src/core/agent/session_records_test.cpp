@@ -26,5 +26,18 @@ TEST(SessionRecords, TheChoiceOfToolsOutlivesTheAgent) {
   }
 }
 
+TEST(SessionRecords, TheEngineGetsAWholeListOfToolsOrAnEarlierOne) {
+  const TemporaryFolder folder;
+  const std::string file = create_session_file(folder.path(), {.cwd = "/w", .id = "chosen"}).value();
+  const auto choose = [&](const Json& tools) {
+    ASSERT_TRUE(append_session_entry(
+        file, "custom",
+        {{"customType", "corvid:tool-selection"}, {"data", {{"version", 1}, {"tools", tools}}}}));
+  };
+  choose({"read", "ls"});
+  choose({"bash", 5});
+  EXPECT_EQ(SessionRecords().of(file).tools, (std::vector<std::string>{"read", "ls"}));
+}
+
 }  // namespace
 }  // namespace corvid

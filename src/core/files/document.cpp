@@ -1,8 +1,7 @@
 #include "core/files/document.h"
 
-#include <archive.h>
-#include <archive_entry.h>
 #include <expat.h>
+#include <minizip/unzip.h>
 
 #include <memory>
 
@@ -16,6 +15,8 @@ namespace {
 constexpr uint64_t largest_file = 10 << 20;
 constexpr size_t largest_text = 64 << 20;  // a small archive can hold a flood
 constexpr int deepest_level = 1000;        // the parser keeps every open tag
+constexpr int by_each_letter = 1;          // names that differ in case are others
+constexpr unsigned is_encrypted = 1;
 constexpr std::string_view too_large = "DOCX too large for preview (>10MB)";
 
 std::string escape_html(std::string text) {
@@ -24,36 +25,25 @@ std::string escape_html(std::string text) {
   return text;
 }
 
-std::string text_or(const char* text, std::string_view otherwise) {
-  return text ? text : std::string(otherwise);
-}
-
 Result<std::string> unpack_text(const OpenFile& file) {
-  const std::unique_ptr<archive, decltype(&archive_read_free)> zip(archive_read_new(), archive_read_free);
-  archive_read_support_format_zip_seekable(zip.get());
-  const auto reason = [&] { return text_or(archive_error_string(zip.get()), "damaged archive"); };
-  if (archive_read_open_fd(zip.get(), file.descriptor.get(), 64 << 10) != ARCHIVE_OK)
-    return fail("invalid DOCX: {}", reason());
-  archive_entry* entry = nullptr;
-  int status;
-  do {
-    status = archive_read_next_header(zip.get(), &entry);
-    if (status == ARCHIVE_EOF) return fail("DOCX has no word/document.xml");
-    if (status < ARCHIVE_WARN) return fail("invalid DOCX: {}", reason());
-  } while (text_or(archive_entry_pathname(entry), "") != "word/document.xml");
-  if (archive_entry_is_encrypted(entry)) return fail("DOCX has no word/document.xml");
+  const std::string path = fmt::format("/proc/self/fd/{}", file.descriptor.get());
+  const std::unique_ptr<void, decltype(&unzClose)> archive(unzOpen64(path.c_str()), unzClose);
+  if (!archive) return fail("invalid DOCX: damaged archive");
+  unz_file_info64 about{};
+  if (unzLocateFile(archive.get(), "word/document.xml", by_each_letter) != UNZ_OK ||
+      unzGetCurrentFileInfo64(archive.get(), &about, nullptr, 0, nullptr, 0, nullptr, 0) != UNZ_OK ||
+      (about.flag & is_encrypted) != 0)
+    return fail("DOCX has no word/document.xml");
+  if (unzOpenCurrentFile(archive.get()) != UNZ_OK) return fail("invalid DOCX: damaged archive");
 
   std::string text;
-  while (true) {
-    const void* piece = nullptr;
-    size_t size = 0;
-    int64_t offset = 0;
-    status = archive_read_data_block(zip.get(), &piece, &size, &offset);
-    if (status == ARCHIVE_EOF) break;
-    if (status < ARCHIVE_WARN) return fail("{}", reason());
-    if (text.size() + size > largest_text) return fail("{}", too_large);
-    text.append(static_cast<const char*>(piece), size);
+  std::vector<char> piece(64 << 10);
+  int size;
+  while ((size = unzReadCurrentFile(archive.get(), piece.data(), static_cast<unsigned>(piece.size()))) > 0) {
+    if (text.size() + static_cast<size_t>(size) > largest_text) return fail("{}", too_large);
+    text.append(piece.data(), static_cast<size_t>(size));
   }
+  if (size < 0 || unzCloseCurrentFile(archive.get()) != UNZ_OK) return fail("invalid DOCX: damaged archive");
   if (!is_utf8(text)) return fail("stream did not contain valid UTF-8");
   return text;
 }

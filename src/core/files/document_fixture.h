@@ -1,8 +1,7 @@
 // Word documents for tests.
 #pragma once
 
-#include <archive.h>
-#include <archive_entry.h>
+#include <minizip/zip.h>
 
 #include <string>
 #include <string_view>
@@ -12,17 +11,12 @@ namespace corvid {
 /// An archive with one file in it.
 inline void write_docx(const std::string& path, std::string_view xml,
                        const char* entry_name = "word/document.xml") {
-  archive* zip = archive_write_new();
-  archive_write_set_format_zip(zip);
-  archive_write_open_filename(zip, path.c_str());
-  archive_entry* entry = archive_entry_new();
-  archive_entry_set_pathname(entry, entry_name);
-  archive_entry_set_size(entry, static_cast<int64_t>(xml.size()));
-  archive_entry_set_filetype(entry, AE_IFREG);
-  archive_write_header(zip, entry);
-  archive_write_data(zip, xml.data(), xml.size());
-  archive_entry_free(entry);
-  archive_write_free(zip);
+  const zipFile zip = zipOpen64(path.c_str(), APPEND_STATUS_CREATE);
+  zipOpenNewFileInZip64(zip, entry_name, nullptr, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED,
+                        Z_DEFAULT_COMPRESSION, 0);
+  zipWriteInFileInZip(zip, xml.data(), static_cast<unsigned>(xml.size()));
+  zipCloseFileInZip(zip);
+  zipClose(zip, nullptr);
 }
 
 }  // namespace corvid

@@ -8,6 +8,8 @@
 #include "core/git/repository.h"
 #include "core/git/run.h"
 #include "os/folder_tree.h"
+#include "os/path.h"
+#include "os/remote_disks.h"
 
 namespace corvid {
 namespace {
@@ -52,6 +54,8 @@ std::vector<std::string> walk(const std::string& root, const CancelToken& cancel
 }
 
 std::vector<std::string> find_files(const std::string& folder, const CancelToken& cancel) {
+  // Git would wait for them.
+  if (!RemoteDisks().silent_below(absolute_normalized_path(folder)).empty()) return walk(folder, cancel);
   const auto listed = run_git_capped(folder, {"ls-files", "--cached", "--others", "--exclude-standard", "-z"},
                                      longest_git_output, cancel);
   // A repository's settings may name any other folder as the one it is about.

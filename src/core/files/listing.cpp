@@ -8,6 +8,7 @@
 #include "core/files/rules.h"
 #include "os/file.h"
 #include "os/path.h"
+#include "os/remote_disks.h"
 
 namespace corvid {
 
@@ -30,9 +31,11 @@ Result<DirectoryListing> list_directory(const std::string& folder, bool include_
   if (info->kind != FileKind::folder) return fail("Not a directory");
   DirectoryListing listing{.path = to_utf8(folder)};
   const std::vector<FolderEntry> entries = TRY(list_folder(folder));
+  const RemoteDisks disks;
   for (const FolderEntry& entry : entries) {
     if (entry.name == ".git" || entry.name == ".DS_Store") continue;
     if (!include_noise && is_noise_name(entry.name)) continue;
+    if (!disks.answer(folder, entry)) continue;
     const auto target = file_info(join_path(folder, entry.name));
     if (!target) continue;
     const bool is_dir = target->kind == FileKind::folder;

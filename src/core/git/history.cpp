@@ -145,11 +145,13 @@ std::vector<GitHistoryCommit> git_commit_history(const std::string& folder, uint
   std::vector<GitHistoryCommit> commits;
   const auto root = find_git_toplevel(folder, cancel);
   if (!root) return commits;
-  const auto output = run_git(
-      *root,
-      {"log", "-z", "--no-color", commit_format(""), "-n",
-       std::to_string(std::clamp<uint64_t>(limit, 1, 200)), "--skip", std::to_string(skip), "HEAD", "--"},
-      cancel);
+  // Git takes larger numbers for others, and would begin anew.
+  const uint64_t passed_over = std::min<uint64_t>(skip, INT32_MAX);
+  const auto output = run_git(*root,
+                              {"log", "-z", "--no-color", commit_format(""), "-n",
+                               std::to_string(std::clamp<uint64_t>(limit, 1, 200)), "--skip",
+                               std::to_string(passed_over), "HEAD", "--"},
+                              cancel);
   if (!output) return commits;
   // Nothing but a NUL is sure not to occur in a subject.
   const auto parts = split(*output, '\0');

@@ -60,6 +60,7 @@ TEST_F(GitHistoryTest, TellsWhatCommitsHaveChanged) {
   EXPECT_THAT(commits[0].refs, ElementsAre("HEAD -> main", "tag: v1"));
   EXPECT_EQ(commits[0].author_email, "ann@example.com");
   EXPECT_EQ(git_commit_history(root, 0, 3, CancelToken::none())[0].subject, "\x1e first");
+  EXPECT_TRUE(git_commit_history(root, 9, uint64_t{1} << 32, CancelToken::none()).empty());
 }
 
 TEST_F(GitHistoryTest, ShowsThePatchOfOneFile) {

@@ -55,7 +55,9 @@ std::vector<GitRepo> list_git_repositories(const std::string& folder, uint64_t d
                                            const CancelToken& cancel) {
   const std::string base = absolute_normalized_path(folder);
   Paths found;
-  if (const auto top = find_git_toplevel(folder, cancel)) add_repository_once(*top, found);
+  // One that git refuses is shown as well, like those further down.
+  const auto top = find_git_toplevel(folder, cancel);
+  if (top || exists(join_path(folder, ".git"))) add_repository_once(top.value_or(folder), found);
   const bool has_current = !found.empty();
   scan_for_repositories(folder, std::clamp<uint64_t>(depth, 1, 5), found, cancel);
 

@@ -1,7 +1,8 @@
 #include "core/git/repository.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
+#include "core/git/repositories.h"
 #include "core/git/run.h"
 #include "core/git/worktrees.h"
 #include "os/temporary_folder.h"
@@ -43,6 +44,17 @@ TEST(GitTest, SeesAWorktreeAsPartOfItsRepository) {
     EXPECT_FALSE(is_checkout_of(folder / "forged", folder / "repo/.git", CancelToken::none())) << place;
     ASSERT_TRUE(remove_file(link));
   }
+}
+
+TEST(Repositories, AreFoundInAndBelowAFolder) {
+  const TemporaryFolder folder;
+  // Git refuses what is no repository to it, as it does with those of other users.
+  for (const char* name : {".git", "zoo/.git", "libs/a/.git", "libs/a/inner/.git", "node_modules/b/.git"})
+    ASSERT_TRUE(create_folders(folder / name));
+  std::vector<std::string> found;
+  for (const GitRepo& repository : list_git_repositories(folder.path(), 9, CancelToken::none()))
+    found.push_back(repository.relative_path + (repository.is_current ? "*" : ""));
+  EXPECT_THAT(found, testing::ElementsAre("*", "libs/a", "zoo"));
 }
 
 TEST(Worktrees, AreCalledAfterTheirBranch) {

@@ -159,10 +159,8 @@ class HttpClient final : public McpClient {
       const auto place = status / 100 == 3 && redirects < most_redirects
                              ? http::resolve_url(url_, response.headers().get("location"))
                              : std::nullopt;
-      if (!place || (holds_secrets && http::parse_url(url_)->origin() != place->origin())) {
-        const std::string_view reason = http::status_reason(status);
-        return fail("{} {} {}", manners_.status, status, reason.empty() ? "<unknown status code>" : reason);
-      }
+      if (!place || (holds_secrets && http::parse_url(url_)->origin() != place->origin()))
+        return fail("{} {} {}", manners_.status, status, http::status_reason(status));
       url_ = place->text;
     }
   }

@@ -135,9 +135,8 @@ Result<> remove_package(const AgentPaths& paths, const PackageChoice& choice, co
 
 Result<> set_package_enabled(const AgentPaths& paths, const PackageChoice& choice, bool enabled) {
   return change_packages(paths, choice, [&](JsonArray& packages) -> Result<> {
-    const auto found = std::ranges::find(packages, choice.source, [](const Json& entry) {
-      return std::string(source_of(entry).value_or(""));
-    });
+    const auto found =
+        std::ranges::find_if(packages, [&](const Json& entry) { return source_of(entry) == choice.source; });
     if (found == packages.end()) return fail("Package is not configured");
     if (found->is_string() && enabled) return {};
     JsonObject entry = found->is_object() ? found->get_object() : JsonObject{{"source", choice.source}};

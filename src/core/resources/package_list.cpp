@@ -26,6 +26,7 @@ void add_to(JsonObject& counts, ResourceKind kind, int64_t number = 1) {
 }
 
 std::string relative_path(const Resource& resource) {
+  if (resource.file.path == resource.base_dir) return "";  // a folder that is one extension
   const auto below = path_below(resource.file.path, resource.base_dir);
   return to_utf8(below ? *below : resource.file.path);
 }
@@ -91,7 +92,7 @@ JsonObject package_item(const ConfiguredPackage& package, Contents contents) {
       {"canCheckForUpdates", source && !std::holds_alternative<LocalPackage>(source->package)},
       {"filtered", !package.entry.empty()},
       {"disabled", off},
-      {"installedPath", is_there ? Json(to_utf8(*package.folder)) : Json()},
+      {"installedPath", package.folder ? Json(to_utf8(*package.folder)) : Json()},
       {"packageName", text_or_null(manifest, "name")},
       {"version", text_or_null(manifest, "version")},
       {"configuredVersion", configured_version(package.source)},

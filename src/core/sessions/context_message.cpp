@@ -36,19 +36,22 @@ void name_tool_call_parts(JsonObject& call) {
   call["input"] = input.is_object() ? std::move(input) : JsonObject();
 }
 
+/// Its bytes and type stand in `source` or, as agents write them, in the block itself.
 void defer_image(JsonObject& block, size_t index, const std::string& session_id, std::string_view entry_id) {
   const Json* source = block.if_contains("source");
-  if (!source) return;
-  const auto type = find_member(*source, "media_type") ? string_member(*source, "media_type")
-                                                       : string_member(*source, "mimeType");
+  const Json* own_type = block.if_contains("mimeType");
+  std::optional<std::string_view> type;
+  if (source && string_member(*source, "type") == "base64")
+    type = string_member(*source, find_member(*source, "media_type") ? "media_type" : "mimeType");
+  else if (!source && block.contains("data") && own_type && own_type->is_string())
+    type = own_type->get_string();
   constexpr std::string_view shown[] = {"image/jpeg", "image/webp", "image/png", "image/gif"};
-  if (string_member(*source, "type") != "base64" || !type ||
-      std::ranges::find(shown, *type) == std::end(shown))
-    return;
+  if (!type || std::ranges::find(shown, *type) == std::end(shown)) return;
   const std::string url = fmt::format("/api/sessions/{}/entries/{}/tool-result-image?blockIndex={}",
                                       percent_encode(session_id), percent_encode(entry_id), index);
   JsonObject address{{"type", "url"}, {"media_type", *type}, {"url", url}};
   block["source"] = std::move(address);
+  if (block.contains("data")) block.stable_erase(block.find("data"));
 }
 
 void defer_thinking(JsonObject& block) {
@@ -61,10 +64,9 @@ void defer_thinking(JsonObject& block) {
 
 std::optional<Json> show_message(JsonObject& entry, const ContextMessageOptions& options) {
   Json* held = entry.if_contains("message");
-  if (!held) return std::nullopt;
+  if (!held || !held->is_object()) return std::nullopt;
   Json value = std::move(*held);
-  JsonObject* message = value.if_object();
-  if (!message) return value;
+  JsonObject* message = &value.get_object();
   const std::string role(string_member(value, "role").value_or(""));
   if (role == "system") return std::nullopt;
   Json* content = message->if_contains("content");

@@ -26,7 +26,8 @@ Result<std::string> fork_session_at_entry(const std::string& sessions_dir, const
   SessionSummary summary;
   std::string lines =
       TRY(read_branch_lines(source, entry_id, [&](const Json& entry) { add_to_summary(entry, summary); }));
-  const std::string name = fmt::format("{} · {}", summary.name.value_or("Session"), random_hex(4));
+  const std::string own_name = summary.name.value_or("");
+  const std::string name = fmt::format("{} · {}", own_name.empty() ? "Session" : own_name, random_hex(4));
   append_json(lines, new_session_entry("session_info", last_id(lines), {{"name", name}}));
   lines += '\n';
   return create_session_file(sessions_dir, {.cwd = header.cwd, .parent_session = source, .lines = lines});
@@ -37,11 +38,10 @@ Result<std::string> copy_session_to_folder(const std::string& sessions_dir, cons
   std::string lines;
   auto reader = TRY(SessionReader::open(source));
   while (const Json* entry = TRY(reader.next())) {
-    // What followed a damaged line follows another one here.
-    if (reader.offset_with_damaged() == reader.offset())
-      lines += reader.line();
-    else
+    if (reader.names_damaged())
       append_json(lines, *entry);
+    else
+      lines += reader.line();
     lines += '\n';
   }
   return create_session_file(sessions_dir, {.cwd = cwd, .parent_session = source, .lines = lines});

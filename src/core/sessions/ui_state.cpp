@@ -195,7 +195,7 @@ SessionUiState SessionUiStore::load() const {
 }
 
 Result<> SessionUiStore::set_damaged_aside(const Error& fault) const {
-  log_warn(log_target, "setting UI state aside that can't be read", {{"error", fault.message}});
+  log_warn(log_target, "setting corrupt UI state aside", {{"error", fault.message}});
   const std::string path = session_state_json_path(paths_);
   // Another may have been set aside in the same moment.
   for (int64_t time = now_ms();; ++time) {

@@ -80,7 +80,7 @@ Result<> SessionView::update(const std::string& path) {
 Result<> SessionView::read_rest(SessionReader reader) {
   const size_t first = rows_.size();
   auto entry = reader.next();
-  for (; entry && *entry; entry = reader.next()) take_in(**entry, reader.offset(), reader.line().size());
+  for (; entry && *entry; entry = reader.next()) take_in(**entry, reader);
   link(first);
   summary_.read_to = reader.bookmark();
   file_ = std::move(reader).take_file();
@@ -100,7 +100,7 @@ std::string_view SessionView::keep(std::string_view text) {
   return {copy, text.size()};
 }
 
-void SessionView::take_in(const Json& entry, uint64_t offset, size_t size) {
+void SessionView::take_in(const Json& entry, const SessionReader& reader) {
   add_to_summary(entry, summary_);
   stats_.add(entry);
   active_time_.add(entry);
@@ -111,7 +111,9 @@ void SessionView::take_in(const Json& entry, uint64_t offset, size_t size) {
   // Most entries follow the one before them.
   const bool follows = !rows_.empty() && parent_id == rows_.back().id;
   const auto kept_parent_id = follows ? rows_.back().id : parent_id.transform(keep_text);
-  Row& row = rows_.emplace_back(Row{.offset = offset, .size = uint32_t(size)});
+  Row& row = rows_.emplace_back(Row{.offset = reader.offset(),
+                                    .size = uint32_t(reader.line().size()),
+                                    .names_damaged = reader.names_damaged()});
   row.id = string_member(entry, "id").transform(keep_text);
   row.parent_id = kept_parent_id;
   const auto type = string_member(entry, "type");
@@ -177,7 +179,11 @@ Result<std::optional<Json>> SessionView::entry(const std::string& id) const {
 }
 
 Result<std::string> SessionView::read_line(uint32_t row) const {
-  return read_session_line(file_, rows_[row].offset, rows_[row].size);
+  std::string line = TRY(read_session_line(file_, rows_[row].offset, rows_[row].size));
+  if (!rows_[row].names_damaged) return line;
+  Json entry = TRY(parse_json(line, {.max_depth = max_line_depth}));
+  if (const auto parent_id = rows_[row].parent_id) entry.get_object()["parentId"] = *parent_id;
+  return write_json(entry);
 }
 
 Result<Json> SessionView::read_entry(uint32_t row) const {
@@ -188,7 +194,10 @@ Result<Json> SessionView::read_entry(uint32_t row) const {
 uint32_t SessionView::find_row(const std::optional<std::string>& id) const {
   const auto found = id ? rows_by_id_.find(*id) : rows_by_id_.end();
   if (found != rows_by_id_.end()) return found->second;
-  return rows_.empty() ? none : uint32_t(rows_.size() - 1);
+  // A line that names neither itself nor another entry ends no branch.
+  uint32_t last = uint32_t(rows_.size());
+  while (last > 0 && !rows_[last - 1].id && !rows_[last - 1].parent_id) last--;
+  return last == 0 ? none : last - 1;
 }
 
 std::vector<uint32_t> SessionView::page_rows(uint32_t last, uint64_t turns) const {

@@ -65,7 +65,7 @@ class SessionView {
   /// The last entry's id.
   std::optional<std::string> leaf_id() const;
 
-  /// An entry as it stands in the file; nothing when there is none of that id.
+  /// All that an entry holds; nothing when there is none of that id.
   Result<std::optional<Json>> entry(const std::string& id) const;
 
   Result<ContextPage> context_page(const ContextPageOptions& options) const;
@@ -87,7 +87,8 @@ class SessionView {
     // Its texts lie in `texts_`.
     std::optional<std::string_view> id;
     std::optional<std::string_view> parent_id;
-    uint32_t parent = none;    // its row
+    uint32_t parent = none;  // its row
+    bool names_damaged = false;
     bool is_turn = false;      // pages are measured in these
     bool is_landmark = false;  // and the turns before a page in these
     bool sets_thinking = false;
@@ -100,7 +101,7 @@ class SessionView {
 
   SessionView() = default;
   Result<> read_rest(SessionReader reader);
-  void take_in(const Json& entry, uint64_t offset, size_t size);
+  void take_in(const Json& entry, const SessionReader& reader);
   void link(size_t first);
   std::string_view keep(std::string_view text);
   Result<Json> read_entry(uint32_t row) const;

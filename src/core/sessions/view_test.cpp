@@ -30,10 +30,12 @@ class SessionViewTest : public testing::Test {
 TEST_F(SessionViewTest, ShowsABranchPageByPage) {
   const auto view = SessionView::read(
       write(say("a", "", "user", "one") + say("b", "a", "assistant", "two") + say("x", "b", "user", "left") +
-            say("c", "b", "user", "three") +
-            R"({"type":"thinking_level_change","id":"t","parentId":"c","thinkingLevel":"high"})"
+            say("c", "b", "user", "three") + say("damaged", "c", "user", "\xff") +
+            R"({"type":"thinking_level_change","id":"t","parentId":"damaged","thinkingLevel":"high"})"
             "\n" +
-            "damaged \xff\n" + say("d", "t", "assistant", "four")));
+            say("d", "t", "assistant", "four") +
+            R"({"type":"of another program"})"
+            "\n"));
   ASSERT_TRUE(view);
   const auto newest = view->context_page({.turns = 2}).value();
   EXPECT_EQ(ids(newest), "c d");
@@ -42,6 +44,7 @@ TEST_F(SessionViewTest, ShowsABranchPageByPage) {
   EXPECT_EQ(newest.at_leaf.thinking_level, "high");
   EXPECT_EQ(write_json(newest.messages[1]),
             R"({"role":"assistant","content":[{"type":"text","text":"four"}]})");
+  EXPECT_EQ(view->entry("t").value()->at("parentId"), "c");
 
   const auto older = view->context_page({.before = "c"}).value();
   EXPECT_EQ(ids(older), "a b");

@@ -40,7 +40,7 @@ std::optional<SubagentRecord> read_subagent_record(const std::string& path) {
   auto reader = SessionReader::open(path);
   if (!reader) return std::nullopt;
   SubagentRecord record{.session_id = reader->header().id, .session_path = path};
-  record.status = SubagentStatus::interrupted;
+  record.status = SubagentStatus::completed;  // when nothing says how it went, as in lists
   bool described = false;
   while (true) {
     const auto entry = reader->next(descriptor_type);  // all three begin with it

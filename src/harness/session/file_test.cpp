@@ -152,30 +152,46 @@ TEST(SessionFile, GivesABranchAsItStands) {
 
 TEST(SessionFile, ADamagedLineCostsOnlyItself) {
   const auto line = [](std::string_view id, std::string_view parent_id, std::string_view text = "") {
-    return fmt::format(R"({{"type":"x","id":"{}","parentId":"{}","text":"{}"}})", id, parent_id, text);
+    return fmt::format(
+        R"({{"type":"x","data":{{"id":"a"}},"id":"{}","parentId":"{}","firstKeptEntryId":"{}","text":"{}"}})",
+        id, parent_id, parent_id, text);
   };
-  const std::string a = line("a", ""), b = line("b", "a"), c = line("c", "b");
-  for (const auto& [damaged, entries] : std::map<std::string, std::string>{
-           {line("b", "a", "\xFF") + '\n' + c, "a c>a "},
-           {b + c, "a b>a c>b "},                                // somebody went on without a new line
-           {b.substr(0, b.size() - 4) + c, "a c>a "},            // and behind a torn one
-           {std::string(9, '\0') + b + '\n' + c, "a b>a c>b "},  // as after a power cut
+  const auto tell = [](SessionReader& reader) {
+    std::string told;
+    while (const Json* entry = reader.next().value()) {
+      const std::string_view parent_id = string_member(*entry, "parentId").value();
+      EXPECT_EQ(string_member(*entry, "firstKeptEntryId"), parent_id);
+      told.append(string_member(*entry, "id").value()).append(parent_id.empty() ? "" : ">");
+      told.append(parent_id) += ' ';
+    }
+    return told;
+  };
+  const std::string a = line("a", ""), b = line("b", "a"), c = line("c", "b"), d = line("d", "b"),
+                    torn = b.substr(0, b.size() - 4);
+  struct Case {
+    std::string damaged, entries, branch;
+  };
+  // Two branches begin at b: c, and d, which comes when the rest has been read.
+  for (const auto& [damaged, entries, branch] : {
+           Case{line("b", "a", "\xFF") + '\n' + c, "a c>a d>a ", "a d>a "},
+           Case{line("b", "a", "\xFF") + '\n' + line("e", "b", "\xFF") + '\n' + line("c", "e"), "a c>a d>a ",
+                "a d>a "},
+           Case{b + c, "a b>a c>b d>b ", "a b>a d>b "},  // somebody went on without a new line
+           Case{torn + c, "a c>a d>a ", "a d>a "},       // and behind a torn one
+           Case{torn + '\n' + b + '\n' + c, "a b>a c>b d>b ", "a b>a d>b "},  // which was written again
+           Case{std::string(9, '\0') + b + '\n' + c, "a b>a c>b d>b ", "a b>a d>b "},  // as after a power cut
        }) {
     const TemporaryFolder folder;
-    const auto tell = [](const std::string& path) {
-      std::string told;
-      auto reader = SessionReader::open(path).value();
-      while (const Json* entry = reader.next().value()) {
-        const std::string_view parent_id = string_member(*entry, "parentId").value();
-        told.append(string_member(*entry, "id").value()).append(parent_id.empty() ? "" : ">");
-        told.append(parent_id) += ' ';
-      }
-      return told;
-    };
     const std::string path = new_session(folder, a + '\n' + damaged + '\n');
-    EXPECT_EQ(tell(path), entries);
-    EXPECT_EQ(tell(new_session(folder, read_branch_lines(path).value())), entries);
+    auto reader = SessionReader::open(path).value();
+    const std::string before = tell(reader);
     EXPECT_EQ(last_session_entry_id(path), "c");
+    ASSERT_TRUE(append_session_lines(path, d + '\n'));
+    auto resumed = SessionReader::resume(path, reader.bookmark()).value();
+    EXPECT_EQ(before + tell(resumed), entries);
+
+    auto copy = SessionReader::open(new_session(folder, read_branch_lines(path).value())).value();
+    EXPECT_EQ(tell(copy), branch);
   }
 }
 

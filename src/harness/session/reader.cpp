@@ -24,20 +24,18 @@ struct SessionReader::State {
 
   std::string_view line;                        // usually the whole of lines.line()
   std::vector<std::string_view> further_parts;  // of the same line, the next one last
-  // The parents of damaged entries: those that follow one go on there, instead of losing all before it.
-  std::map<std::string, std::string, std::less<>> lost_entries;
-  // Where the damaged ones right before the last entry begin.
-  std::optional<uint64_t> lost_offset;
+  LostEntries lost_entries;
 
   // The last entry's line.
   uint64_t last_offset = 0;
   size_t last_size = 0;
+  bool names_damaged = false;
 
   uint64_t offset() const { return lines.offset() + (line.data() - lines.line().data()); }
   Result<bool> next_line();
   const Json* parse_entry();
   void pass_over(const Error& error);
-  void bridge_lost_parents(Json& entry) const;
+  bool pass_lost_entries(Json& entry);
 };
 
 Result<bool> SessionReader::State::next_line() {
@@ -58,17 +56,16 @@ const Json* SessionReader::State::parse_entry() {
     pass_over(value.error());
     return nullptr;
   }
-  if (!lost_entries.empty()) bridge_lost_parents(**value);
+  names_damaged = !lost_entries.empty() && pass_lost_entries(**value);
   return string_member(**value, "type") == "session" ? nullptr : *value;
 }
 
 namespace {
 
-/// The value of the first such member in what can't be read as a whole; nothing when it isn't there.
-std::optional<std::string_view> find_text_member(std::string_view json, std::string_view key) {
-  const size_t begin = json.find(key);
+/// The text behind the key that begins there, in what can't be read as a whole; nothing when it isn't there.
+std::optional<std::string_view> text_behind_key(std::string_view json, size_t begin) {
   if (begin == json.npos) return std::nullopt;
-  json = json.substr(begin + key.size());
+  json = json.substr(json.find('"', begin + 1) + 1);
   json = json.substr(std::min(json.find_first_not_of(": "), json.size()));
   const size_t end = json.find('"', 1);
   return json.starts_with('"') && end != json.npos ? std::optional(json.substr(1, end - 1)) : std::nullopt;
@@ -84,18 +81,33 @@ void SessionReader::State::pass_over(const Error& error) {
   }
   log_warn("corvid_core::session", "skipping invalid session line",
            {{"path", path}, {"error", error.message}});
-  if (!lost_offset) lost_offset = offset();
-  const auto id = find_text_member(line, R"("id")"), parent_id = find_text_member(line, R"("parentId")");
-  if (id && parent_id) lost_entries.insert_or_assign(std::string(*id), std::string(*parent_id));
+  // They stand side by side, in some lines behind data with ids of its own.
+  const size_t parent_key = line.find(R"("parentId")");
+  const auto id = text_behind_key(line, line.rfind(R"("id")", parent_key));
+  const auto parent_id = text_behind_key(line, parent_key);
+  if (!id || !parent_id) return;
+  const auto lost = lost_entries.find(*parent_id);
+  lost_entries.insert_or_assign(std::string(*id),
+                                lost == lost_entries.end() ? std::string(*parent_id) : lost->second);
 }
 
-void SessionReader::State::bridge_lost_parents(Json& entry) const {
-  for (size_t steps = 0; steps < lost_entries.size(); ++steps) {
-    const auto parent_id = string_member(entry, "parentId");
-    const auto lost = parent_id ? lost_entries.find(*parent_id) : lost_entries.end();
-    if (lost == lost_entries.end()) return;
-    entry.get_object()["parentId"] = lost->second;
+/// Has an entry that names damaged ones name those before them, so that it keeps all that was said. Whether
+/// it named any.
+bool SessionReader::State::pass_lost_entries(Json& entry) {
+  const auto find_lost = [&](std::string_view key) {
+    const auto id = string_member(entry, key);
+    return id ? lost_entries.find(*id) : lost_entries.end();
+  };
+  // It was only half written when somebody looked, or has been written again.
+  if (const auto found = find_lost("id"); found != lost_entries.end()) lost_entries.erase(found);
+  bool names_lost = false;
+  for (const std::string_view key : {"parentId", "firstKeptEntryId"}) {
+    const auto lost = find_lost(key);
+    if (lost == lost_entries.end()) continue;
+    entry.get_object()[key] = lost->second;
+    names_lost = true;
   }
+  return names_lost;
 }
 
 SessionReader::SessionReader(std::unique_ptr<State> state) : state_(std::move(state)) {}
@@ -117,7 +129,6 @@ const SessionHeader& SessionReader::header() const {
 
 Result<const Json*> SessionReader::next(std::string_view containing) {
   State& state = *state_;
-  state.lost_offset.reset();
   while (TRY(state.next_line())) {
     const std::string_view line = state.line;
     if (line.find_first_not_of(" \t\r") == line.npos) continue;
@@ -136,18 +147,19 @@ Result<const Json*> SessionReader::next(std::string_view containing) {
 uint64_t SessionReader::offset() const {
   return state_->offset();
 }
-uint64_t SessionReader::offset_with_damaged() const {
-  return state_->lost_offset.value_or(state_->offset());
-}
 std::string_view SessionReader::line() const {
   return state_->line;
+}
+bool SessionReader::names_damaged() const {
+  return state_->names_damaged;
 }
 
 SessionBookmark SessionReader::bookmark() const {
   const State& state = *state_;
   const auto line = read_session_line(state.lines.file(), state.last_offset, state.last_size);
   if (!line || line->empty()) return {};
-  return {state.header.id, state.last_offset, state.last_size, std::hash<std::string>()(*line)};
+  return {state.header.id, state.last_offset, state.last_size, std::hash<std::string>()(*line),
+          state.lost_entries};
 }
 
 std::optional<SessionReader> SessionReader::resume(const std::string& path, const SessionBookmark& bookmark,
@@ -159,6 +171,7 @@ std::optional<SessionReader> SessionReader::resume(const std::string& path, cons
   if (!last || !*last || reader->offset() != bookmark.offset ||
       std::hash<std::string_view>()(reader->line()) != bookmark.hash)
     return std::nullopt;
+  reader->state_->lost_entries = bookmark.lost_entries;
   return *std::move(reader);
 }
 
@@ -179,22 +192,30 @@ struct Place {
   uint64_t offset;
   size_t size;
   std::optional<std::string> parent_id;
+  std::string new_line;  // instead of the one that stands there, if not empty
 };
 
 /// The last place's line first. Those that follow one another in the file are read together.
 Result<std::string> read_lines(const std::string& path, const std::vector<Place>& places) {
   size_t size = 0;
-  for (const Place& place : places) size += place.size + 1;
-  std::string lines(size, '\n');
+  for (const Place& place : places) size += std::max(place.size, place.new_line.size()) + 1;
+  std::string lines;
+  lines.reserve(size);
   const auto file = TRY(open_file(path));
-  size_t start = 0;
   for (auto place = places.rbegin(); place != places.rend();) {
+    if (!place->new_line.empty()) {
+      lines.append(place->new_line) += '\n';
+      ++place;
+      continue;
+    }
     const uint64_t offset = place->offset;
     uint64_t end = offset;
-    for (; place != places.rend() && place->offset == end; ++place) end += place->size + 1;
+    for (; place != places.rend() && place->offset == end && place->new_line.empty(); ++place)
+      end += place->size + 1;
+    const size_t start = lines.size();
+    lines.resize(start + end - offset, '\n');
     // Without the last line's end, which the file may lack.
     TRY(read_at(file.descriptor, offset, {lines.data() + start, end - offset - 1}));
-    start += end - offset;
   }
   return lines;
 }
@@ -212,8 +233,8 @@ Result<std::string> read_branch_lines(const std::string& path, const std::option
       return string_member(*entry, key).transform([](std::string_view text) { return std::string(text); });
     };
     if (on_entry) on_entry(*entry);
-    const uint64_t begin = reader.offset_with_damaged();
-    Place place{begin, reader.offset() - begin + reader.line().size(), text_of("parentId")};
+    Place place{reader.offset(), reader.line().size(), text_of("parentId"),
+                reader.names_damaged() ? write_json(*entry) : ""};
     if (auto own_id = text_of("id")) {
       nameless.reset();
       id = *own_id;

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -15,6 +16,9 @@
 
 namespace corvid {
 
+/// By the ids of damaged entries, what stands before them and isn't damaged.
+using LostEntries = std::map<std::string, std::string, std::less<>>;
+
 /// Where the reading of a file has ended, to go on from there when it has grown.
 struct SessionBookmark {
   std::string session_id;
@@ -22,6 +26,7 @@ struct SessionBookmark {
   uint64_t offset = 0;
   size_t size = 0;
   size_t hash = 0;
+  LostEntries lost_entries = {};
 };
 
 /// `auto reader = TRY(SessionReader::open(path)); while (const Json* entry = TRY(reader.next())) ...`
@@ -36,17 +41,16 @@ class SessionReader {
 
   const SessionHeader& header() const;
 
-  /// The next entry, null at the end; valid until the next call. Damaged lines are logged and
-  /// passed over, and what followed one follows the entry before it. Further headers are passed over
-  /// silently. With `containing`, other lines aren't even parsed.
+  /// The next entry, null at the end; valid until the next call. Damaged lines are logged and passed over,
+  /// and an entry that names one names the one before it instead. Further headers are passed over silently.
+  /// With `containing`, other lines aren't even parsed.
   Result<const Json*> next(std::string_view containing = {});
 
   /// Where the line of that entry begins in the file, and the line without its end.
   uint64_t offset() const;
   std::string_view line() const;
-  /// Where the damaged lines right before it begin, if there are any: a copy needs them to tell what the
-  /// entry follows.
-  uint64_t offset_with_damaged() const;
+  /// Whether the line names a damaged entry, so that a copy has to write the entry anew.
+  bool names_damaged() const;
   /// Behind the last entry that `next` has given or passed over.
   SessionBookmark bookmark() const;
   /// A reader that goes on there; nothing when that entry doesn't stand there any more.
@@ -65,8 +69,8 @@ class SessionReader {
 /// A line that was read before.
 Result<std::string> read_session_line(const OpenFile& file, uint64_t offset, size_t size);
 
-/// The lines from the root to an entry, as they stand in the file. Without one, or for an unknown one, to
-/// the last. `on_entry` sees every entry of the file meanwhile.
+/// The lines from the root to an entry, as they stand in the file unless they name a damaged one. Without an
+/// entry, or for an unknown one, to the last. `on_entry` sees every entry of the file meanwhile.
 Result<std::string> read_branch_lines(const std::string& path, const std::optional<std::string>& leaf_id = {},
                                       const std::function<void(const Json&)>& on_entry = {});
 

@@ -6,6 +6,9 @@
 namespace corvid::server {
 namespace {
 
+// How long a question's entry is looked for, in ever longer pauses.
+constexpr std::chrono::seconds longest_pause{3};
+
 bool is_message_of(const Json& entry, std::string_view role) {
   const Json* message = find_member(entry, "message");
   return string_member(entry, "type") == "message" && message && string_member(*message, "role") == role;
@@ -23,24 +26,32 @@ void EngineTranscript::complete(const AgentPaths& paths, const SessionPlace& pla
   if (!message || string_member(event, "type") != "message_end") return;
   const auto role = string_member(*message, "role");
   if (role == "user") {
-    question_ = *message;
-    attempts_ = 0;
+    search_ = {.question = *message, .file = place.file};
   } else if (role == "assistant") {
     JsonArray found = notices(paths, place, *message);
     if (!found.empty()) event.get_object()["transcriptNotices"] = std::move(found);
   }
 }
 
-std::optional<EngineTranscript::Question> EngineTranscript::next_question(const SessionPlace& place) {
-  if (!question_) return std::nullopt;
+std::optional<EngineTranscript::Question> EngineTranscript::next_question() {
+  if (!search_ || Clock::now() < search_->next_look) return std::nullopt;
   const auto entry =
-      find_last_session_entry(place.file, [](const Json& entry) { return is_message_of(entry, "user"); });
+      find_last_session_entry(search_->file, [](const Json& entry) { return is_message_of(entry, "user"); });
   const Json* stored = entry && *entry ? find_member(**entry, "message") : nullptr;
   const auto id = stored ? string_member(**entry, "id") : std::nullopt;
-  if (id && (same_member(*stored, *question_, "timestamp") || same_member(*stored, *question_, "content")))
-    return Question{std::string(*id), *std::exchange(question_, std::nullopt)};
-  if (++attempts_ == 8) question_.reset();
+  const auto agrees_in = [&](const char* key) { return same_member(*stored, search_->question, key); };
+  // One of another time may be an older question in the same words.
+  const bool is_last_look = search_->pause > longest_pause;
+  if (id && (agrees_in("timestamp") || (is_last_look && agrees_in("content"))))
+    return Question{std::string(*id), std::exchange(search_, std::nullopt)->question};
+  search_->next_look = Clock::now() + search_->pause;
+  search_->pause *= 2;
+  if (is_last_look) search_.reset();
   return std::nullopt;
+}
+
+std::chrono::nanoseconds EngineTranscript::until_next_look() const {
+  return search_ ? search_->next_look - Clock::now() : std::chrono::hours(1);
 }
 
 JsonArray EngineTranscript::notices(const AgentPaths& paths, const SessionPlace& place, const Json& reply) {

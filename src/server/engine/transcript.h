@@ -2,6 +2,7 @@
 // little after it has told of a message.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -22,13 +23,21 @@ class EngineTranscript {
     Json message;
   };
   /// The user's question of the last event that had one, once the file has its entry too. Answers it once.
-  std::optional<Question> next_question(const SessionPlace& place);
+  std::optional<Question> next_question();
+  /// When to ask for it again.
+  std::chrono::nanoseconds until_next_look() const;
 
  private:
   JsonArray notices(const AgentPaths& paths, const SessionPlace& place, const Json& reply);
 
-  std::optional<Json> question_;  // not found yet
-  int attempts_ = 0;
+  using Clock = std::chrono::steady_clock;
+  struct Search {
+    Json question;
+    std::string file;
+    std::chrono::milliseconds pause{10};
+    Clock::time_point next_look = {};
+  };
+  std::optional<Search> search_;
   std::string file_;
   uint64_t read_to_ = 0;
   std::optional<EarlierReplies> earlier_;

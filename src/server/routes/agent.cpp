@@ -5,6 +5,7 @@
 #include "http/body.h"
 #include "http/query.h"
 #include "os/file.h"
+#include "os/path.h"
 #include "server/agent_commands.h"
 
 namespace corvid::server {
@@ -46,7 +47,8 @@ JsonObject first_prompt(const NewSessionBody& body) {
 }
 
 Result<Json> begin_session(AppState& state, AgentBackendKind kind, const NewSessionBody& body) {
-  NewSession session{.cwd = *body.cwd,
+  // One that is named from our folder must still be found when we start in another.
+  NewSession session{.cwd = body.cwd->starts_with('/') ? *body.cwd : absolute_path(*body.cwd),
                      .backend = kind,
                      .choices = {.provider = body.provider,
                                  .model_id = body.model_id,

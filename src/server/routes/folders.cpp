@@ -1,6 +1,5 @@
 // Finding the folder to work in, and showing what is there on the desktop.
 #include <cstdlib>
-#include <filesystem>
 
 #include "base/text.h"
 #include "core/git/repository.h"
@@ -9,6 +8,7 @@
 #include "os/file.h"
 #include "os/path.h"
 #include "os/process.h"
+#include "os/remote_disks.h"
 #include "server/routes/routes.h"
 
 namespace corvid::server {
@@ -16,9 +16,11 @@ namespace {
 
 /// A folder as a person types it, made absolute: "~/src", "src". What it names need not exist.
 std::string normalize_request_path(const std::string& path) {
-  std::error_code error;
-  const std::string current = std::filesystem::current_path(error);
-  return join_path(current, expand_tilde(path));
+  const std::string expanded = expand_tilde(path);
+  // What stands behind a link has another parent than the link.
+  if (std::ranges::count(split(expanded, '/'), "..") > 0) return absolute_normalized_path(expanded);
+  // Without a slash at the end: sessions are kept by their folder's name.
+  return absolute_path(expanded);
 }
 
 http::Response get_home(AppState&, http::Request&) {
@@ -41,11 +43,12 @@ JsonArray list_subfolders(const std::string& folder, bool with_hidden) {
   auto entries = list_folder(folder).value_or(std::vector<FolderEntry>());
   std::ranges::sort(entries, {}, &FolderEntry::name);
   JsonArray folders;
+  const RemoteDisks disks;
   for (const FolderEntry& entry : entries) {
     if (entry.kind != FileKind::folder && entry.kind != FileKind::link) continue;
     if (!with_hidden && entry.name.starts_with('.')) continue;
     const std::string path = join_path(folder, entry.name);
-    const auto info = file_info(path);
+    const auto info = disks.answer(folder, entry) ? file_info(path) : fail(ErrorKind::timed_out, "silent");
     if (entry.kind == FileKind::link && (!info || info->kind != FileKind::folder)) continue;
     folders.push_back({{"name", to_utf8(entry.name)},
                        {"path", to_utf8(path)},
@@ -59,7 +62,9 @@ http::Response browse_folder(AppState&, http::Request& request) {
   const bool with_hidden = !query.show_hidden || *query.show_hidden == "true" || *query.show_hidden == "1";
   const auto home = home_dir();
   const bool chosen = query.path && !trim(*query.path).empty();
-  const auto folder = canonical_path(chosen ? normalize_request_path(*query.path) : home.value_or(""));
+  const std::string wanted = chosen ? normalize_request_path(*query.path) : home.value_or("");
+  TRY_OR_ANSWER(expect_disk(wanted));
+  const auto folder = canonical_path(wanted);
   if (!folder || !is_folder(*folder)) return json_error_response(404, "Directory does not exist");
   return json_response({
       {"path", to_utf8(*folder)},
@@ -106,6 +111,7 @@ http::Response validate_cwd(AppState& state, http::Request& request) {
   const auto body = TRY_OR_ANSWER(http::read_body<CwdBody>(request));
   if (!body.cwd || trim(*body.cwd).empty()) return json_error_response(400, "Path is required");
   const std::string folder = normalize_request_path(*body.cwd);
+  TRY_OR_ANSWER(expect_disk(folder));
   if (!is_folder(folder)) return json_error_response(400, "Directory does not exist: " + to_utf8(folder));
   const std::string root = cached_repository_location(folder, request.gone).root;
   add_allowed_root(state.workspace_roots, folder);

@@ -188,6 +188,8 @@ Patterns follow_renames(const Patterns& patterns, const ModelKeys& keys, const E
   for (const std::string& provider : body.fully_enabled)
     for (std::string& key : keys_of_provider(keys, renamed(body.renames, provider)))
       if (!std::ranges::count(followed, key)) followed.push_back(std::move(key));
+  // Once every model had been switched off. That would still hide what has come now.
+  if (followed.size() > patterns.size()) std::erase(followed, "!*");
   return followed;
 }
 

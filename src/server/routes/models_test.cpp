@@ -42,6 +42,7 @@ TEST_F(ModelsRoutesTest, EnableAndDisableModels) {
        R"(["other/c","new/b"])"},
       {R"({"op": "prune"})", R"(["other/c"])"},
       {R"({"op": "models", "refs": ["other/c"], "enabled": false})", R"(["!*"])"},
+      {R"({"op": "resync", "fullyEnabled": ["other"]})", R"(["other/c"])"},
       {R"({"op": "clear"})", "null"},
   };
   for (const auto& [body, patterns] : steps)

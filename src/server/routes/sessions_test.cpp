@@ -39,6 +39,21 @@ TEST_F(SessionsRoutesTest, ListingOpensTheFoldersOfSessions) {
   EXPECT_EQ(allowed_roots_snapshot(state.workspace_roots), std::vector{folder / "work"});
 }
 
+TEST_F(SessionsRoutesTest, ListingKnowsWhichSubagentsHaveDied) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"running", "interrupted"}, {"completed", "completed"}, {"paused", "paused"}};
+  for (const auto& [stored, shown] : cases) {
+    const std::string file = add(
+        stored,
+        fmt::format(R"({{"type":"custom","customType":"corvid:subagent","id":"1","data":{{"status":"{}"}}}})"
+                    "\n",
+                    stored));
+    const Json sessions = ask_json("GET", "sessions", "", "details=1").at("sessions");
+    EXPECT_EQ(sessions.at(0).at("relation").at("status"), Json(shown));
+    remove_file(file).value();
+  }
+}
+
 TEST_F(SessionsRoutesTest, TellOfNewAndDeletedSessionsBeforeAnyoneListsThem) {
   const auto version = [&] { return ask_json("GET", "agent/running").at("sessionListVersion").as_int64(); };
   const auto at_first = version();
@@ -58,16 +73,19 @@ TEST_F(SessionsRoutesTest, AnswerWhatIsStored) {
              "\n"
              R"({"type":"message","id":"3","parentId":"2","message":{"role":"toolResult","content":[)"
              R"({"type":"image","source":{"type":"base64","media_type":"image/png","data":"aGk="}},)"
-             R"({"type":"image","mimeType":"text/html","data":"aGk="}]}})"
+             R"({"type":"image","mimeType":"text/html","data":"aGk="},)"
+             R"({"type":"image","mimeType":"image/webp","data":"aGk="}]}})"
              "\n");
   const Json detail = ask_json("GET", "sessions/one", "", "deferMedia=1&tree=summary");
   EXPECT_EQ(detail.at("leafId"), "3");
   EXPECT_EQ(detail.at("tree").at(0).at("children").at(0).at("entry").at("id"), "3");
   EXPECT_EQ(detail.at("treeFormat"), "summary");
   EXPECT_EQ(detail.at("stats").at("totalMessages"), 3);
-  const std::string image = "/api/sessions/one/entries/3/tool-result-image?blockIndex=0";
-  EXPECT_EQ(string_member(detail.at("context").at("messages").at(2).at("content").at(0).at("source"), "url"),
-            image);
+  const std::string image = "/api/sessions/one/entries/3/tool-result-image?blockIndex=";
+  const Json& shown = detail.at("context").at("messages").at(2).at("content");
+  EXPECT_EQ(string_member(shown.at(0).at("source"), "url"), image + "0");
+  EXPECT_EQ(string_member(shown.at(2).at("source"), "url"), image + "2");
+  EXPECT_EQ(find_member(shown.at(2), "data"), nullptr);
 
   const Json context = ask_json("GET", "sessions/one/context", "", "tail=1");
   EXPECT_EQ(write_json(context.at("context").at("entryIds")), R"(["2","3"])");
@@ -139,7 +157,7 @@ TEST_F(SessionsRoutesTest, FoldersCanBePicked) {
   EXPECT_THAT(ask("POST", "cwd/validate", R"({"cwd":"/no/where"})"), HasSubstr("does not exist: /no/where"));
   EXPECT_FALSE(path_within_allowed_roots(state.workspace_roots, root));
   EXPECT_EQ(
-      ask("POST", "cwd/validate", fmt::format(R"({{"cwd":"{}"}})", root)),
+      ask("POST", "cwd/validate", fmt::format(R"({{"cwd":"{}/"}})", root)),
       fmt::format(R"(200 {{"success":true,"cwd":"{0}","projectRoot":"{0}","projectKey":"{0}"}})", root));
   EXPECT_TRUE(path_within_allowed_roots(state.workspace_roots, root));
 }

@@ -40,29 +40,32 @@ class AgentEventSource final : public EventSource {
   }
 
   void run(EventSink& channel, const CancelToken& cancel) override {
-    while (const auto item = subscription_.reader.next(cancel)) {
-      const auto* event = std::get_if<SharedSessionEvent>(&*item);
-      if (!event) {
+    while (!cancel.cancelled()) {
+      const auto item = subscription_.reader.next_for(transcript_.until_next_look(), cancel);
+      const auto* event = item ? std::get_if<SharedSessionEvent>(&*item) : nullptr;
+      if (event)
+        tell(channel, *event);
+      else if (item)
         channel.publish(R"({"type":"resync","reason":"lagged"})");
-        continue;
-      }
-      // Before it is published: who joins in between is told twice rather than never.
-      ongoing_.with([&](OngoingEvents& ongoing) { ongoing.take(*event); });
-      Json json = (*event)->to_json();
-      const AgentMessage* message = finished_message(**event);
-      if (message && std::holds_alternative<AssistantMessage>(*message)) add_notices(json, *message);
-      const auto worker = state_.sessions->find(session_id_);
-      const bool engine = worker && worker->kind() == AgentBackendKind::rpc;
-      if (engine) transcript_.complete(state_.paths, worker->place(), json);
-      if (const auto slim = filter_agent_event(std::move(json))) channel.publish(write_json(*slim));
-      const auto asked = engine ? transcript_.next_question(worker->place()) : std::nullopt;
-      if (asked) announce(channel, asked->entry_id, asked->message);
-      if (const auto* question = message ? std::get_if<UserMessage>(message) : nullptr)
-        announce_entry(channel, *question);
+      if (const auto asked = transcript_.next_question()) announce(channel, asked->entry_id, asked->message);
     }
   }
 
  private:
+  void tell(EventSink& channel, const SharedSessionEvent& event) {
+    // Before it is published: who joins in between is told twice rather than never.
+    ongoing_.with([&](OngoingEvents& ongoing) { ongoing.take(event); });
+    Json json = event->to_json();
+    const AgentMessage* message = finished_message(*event);
+    if (message && std::holds_alternative<AssistantMessage>(*message)) add_notices(json, *message);
+    const auto worker = state_.sessions->find(session_id_);
+    if (worker && worker->kind() == AgentBackendKind::rpc)
+      transcript_.complete(state_.paths, worker->place(), json);
+    if (const auto slim = filter_agent_event(std::move(json))) channel.publish(write_json(*slim));
+    if (const auto* question = message ? std::get_if<UserMessage>(message) : nullptr)
+      announce_entry(channel, *question);
+  }
+
   // Clients name a question by its entry, to edit it or to go back to it.
   void announce_entry(EventSink& channel, const UserMessage& question) {
     const auto backend = native_backend();

@@ -1,0 +1,95 @@
+// Disks that answer no more cost only what lies on them.
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <linux/fuse.h>
+#include <sys/mount.h>
+
+#include "base/queue.h"
+#include "base/task.h"
+#include "http/raw_client.h"
+#include "os/descriptor.h"
+#include "os/file.h"
+#include "support/program.h"
+
+namespace corvid::test {
+namespace {
+
+/// A disk that says it is there, and then answers nothing, like a network disk whose server has gone.
+class SilentDisk {
+ public:
+  explicit SilentDisk(std::string path) : path_(std::move(path)) {
+    const std::string options =
+        fmt::format("fd={},rootmode=40000,user_id={},group_id={}", requests_.get(), getuid(), getgid());
+    create_folder(path_).value();
+    mounted_ = mount("silent", path_.c_str(), "fuse", MS_NOSUID | MS_NODEV, options.c_str()) == 0;
+    if (mounted_) answers_.start("silent disk", [this] { answer(); });
+  }
+  ~SilentDisk() {
+    if (mounted_) umount2(path_.c_str(), MNT_FORCE | MNT_DETACH);
+  }
+
+  bool mounted() const { return mounted_; }
+  /// Until somebody waits for it.
+  void wait_for_question() const { asked_.wait(); }
+
+ private:
+  void answer() {
+    alignas(fuse_in_header) char request[FUSE_MIN_READ_BUFFER];
+    while (TEMP_FAILURE_RETRY(read(requests_.get(), request, sizeof request)) > 0) {
+      const auto* about = reinterpret_cast<const fuse_in_header*>(request);
+      if (about->opcode != FUSE_INIT) {
+        asked_.set(true);
+        continue;
+      }
+      struct {
+        fuse_out_header header;
+        fuse_init_out init;
+      } reply{.header = {.len = sizeof reply, .error = 0, .unique = about->unique}, .init = {}};
+      reply.init.major = FUSE_KERNEL_VERSION;
+      reply.init.minor = FUSE_KERNEL_MINOR_VERSION;
+      reply.init.max_write = 4096;
+      write_all(requests_, {reinterpret_cast<const char*>(&reply), sizeof reply}).value();
+    }
+  }
+
+  const std::string path_;
+  const Descriptor requests_{open("/dev/fuse", O_RDWR | O_CLOEXEC)};
+  const OneShot<bool> asked_;
+  bool mounted_ = false;
+  TaskGroup answers_;
+};
+
+class SilentDiskTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (!disk.mounted()) GTEST_SKIP() << "Only root may mount such a disk.";
+    program.post("/api/cwd/validate", {{"cwd", program.home()}});
+  }
+  std::string request(std::string_view path, std::string_view type) const {
+    return fmt::format("/api/files{}{}?type={}", program.home(), path, type);
+  }
+
+  Program program;
+  const SilentDisk disk{program.home() + "/disk"};
+};
+
+TEST_F(SilentDiskTest, HoldsUpNobodyWhoLooksElsewhere) {
+  write_file(program.home() + "/here.txt", "").value();
+  const Answer listing = program.get(request("", "list"));
+  EXPECT_THAT(listing.body, testing::HasSubstr("here.txt"));
+  EXPECT_EQ(program.get("/api/file-index?cwd=" + program.home()).json().at("files"),
+            Json(JsonArray{"here.txt"}));
+  EXPECT_EQ(program.get(request("/disk/file", "read")).status, 504);
+}
+
+// Whoever waits for it can't be ended, not even by the system.
+TEST_F(SilentDiskTest, HoldsUpNoEnd) {
+  const std::string url = program.url();
+  http::RawClient client(std::stoi(url.substr(url.rfind(':') + 1)));
+  client.send(fmt::format("GET {} HTTP/1.1\r\nHost: 127.0.0.1\r\n\r\n", request("/disk/file", "read")));
+  disk.wait_for_question();
+  EXPECT_EQ(program.end(SIGINT), 0) << program.output();
+}
+
+}  // namespace
+}  // namespace corvid::test
