@@ -1,6 +1,5 @@
 // Finding the folder to work in, and showing what is there on the desktop.
 #include <cstdlib>
-#include <filesystem>
 
 #include "base/text.h"
 #include "core/git/repository.h"
@@ -17,9 +16,11 @@ namespace {
 
 /// A folder as a person types it, made absolute: "~/src", "src". What it names need not exist.
 std::string normalize_request_path(const std::string& path) {
-  std::error_code error;
-  const std::string current = std::filesystem::current_path(error);
-  return join_path(current, expand_tilde(path));
+  const std::string expanded = expand_tilde(path);
+  // What stands behind a link has another parent than the link.
+  if (std::ranges::count(split(expanded, '/'), "..") > 0) return absolute_normalized_path(expanded);
+  // Without a slash at the end: sessions are kept by their folder's name.
+  return absolute_path(expanded);
 }
 
 http::Response get_home(AppState&, http::Request&) {

@@ -169,7 +169,7 @@ TEST_F(SessionsRoutesTest, FoldersCanBePicked) {
   EXPECT_THAT(ask("POST", "cwd/validate", R"({"cwd":"/no/where"})"), HasSubstr("does not exist: /no/where"));
   EXPECT_FALSE(path_within_allowed_roots(state.workspace_roots, root));
   EXPECT_EQ(
-      ask("POST", "cwd/validate", fmt::format(R"({{"cwd":"{}"}})", root)),
+      ask("POST", "cwd/validate", fmt::format(R"({{"cwd":"{}/"}})", root)),
       fmt::format(R"(200 {{"success":true,"cwd":"{0}","projectRoot":"{0}","projectKey":"{0}"}})", root));
   EXPECT_TRUE(path_within_allowed_roots(state.workspace_roots, root));
 }
