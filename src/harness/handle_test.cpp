@@ -33,6 +33,17 @@ TEST(HarnessHandle, QueuesOutliveTheirHarness) {
   EXPECT_EQ(test.harness.run_queued_messages().value().end, RunEnd::nothing_to_do);
 }
 
+TEST(HarnessHandle, WhatComesAsItClosesWaitsForTheNext) {
+  HarnessFixture test, next;
+  ASSERT_TRUE(test.harness.steer(user("one")));
+  test.harness.close();
+  EXPECT_FALSE(test.harness.prompt("two"));
+  next.harness.take_over_queues(test.harness);
+  const QueuedTexts waiting = next.harness.queued_messages().value();
+  EXPECT_THAT(waiting.steering, ElementsAre("one"));
+  EXPECT_THAT(waiting.follow_up, ElementsAre("two"));
+}
+
 TEST(HarnessHandle, DeliversAMessageAsThingsStand) {
   HarnessFixture test;
   EXPECT_EQ(test.harness.submit_message(user("note"), {.start_run = false}).value().end, RunEnd::appended);

@@ -194,9 +194,11 @@ Result<> NativeBackend::abort() {
     return {};
   }
   lock.unlock();
+  // A run may wait for the end of somebody's compaction: then both end.
+  const bool compacts = harness_->active_operation() == OperationKind::compaction;
   const auto aborted = harness_->abort();
   const bool was_busy = busy_;
-  if (was_busy) unwanted_ = !aborted;
+  if (was_busy) unwanted_ = compacts || !aborted;
   // Only now: until its stop, the run could have asked others for work.
   const bool others_ended = around_.tool_sources.end_work(place_.id);
   if (!aborted && !was_busy && !others_ended) return std::unexpected(aborted.error());
@@ -232,7 +234,7 @@ void NativeBackend::run_to_end(const Run& run) {
   Result<RunOutcome> outcome = attempt(run);
   while (true) {
     report_warnings();
-    if (shows_queued_) publish_queues();
+    if (shows_queued_ || has_queued_messages()) publish_queues();
     {
       const std::lock_guard lock(turnover_);
       // What waits after an abort or a failure stays in sight, for the user to decide.
@@ -294,6 +296,11 @@ void NativeBackend::publish_queues() {
   publish({{"type", "queue_update"},
            {"steering", to_json(queued->steering)},
            {"followUp", to_json(queued->follow_up)}});
+}
+
+void NativeBackend::take_over_queues(const NativeBackend& closed) {
+  harness_->take_over_queues(closed.harness());
+  if (has_queued_messages()) publish_queues();
 }
 
 Result<SessionStats> NativeBackend::stats() {

@@ -51,6 +51,7 @@ Result<AgentSession::Backend> AgentSession::start(const std::optional<Model>& pr
   const Backend backend = TRY(NativeBackend::start(place_, around_, model, ending_));
   TRY(apply(choices_, *backend));
   choices_ = {};
+  if (const Backend closed = std::exchange(closed_, nullptr)) backend->take_over_queues(*closed);
   backend_.with([&](Backend& running) { running = backend; });
   if (!over()) return backend;
   backend->stop();  // whoever ended the session may have come too early for this
@@ -59,8 +60,10 @@ Result<AgentSession::Backend> AgentSession::start(const std::optional<Model>& pr
 
 void AgentSession::end_backend() {
   const std::lock_guard lock(transition_);
-  const Backend backend = backend_.with([](Backend& running) { return std::exchange(running, nullptr); });
-  if (backend) backend->close();
+  Backend backend = backend_.with([](Backend& running) { return std::exchange(running, nullptr); });
+  if (!backend) return;
+  backend->close();
+  closed_ = std::move(backend);
 }
 
 std::shared_ptr<NativeBackend> AgentSession::running_backend() const {

@@ -133,7 +133,7 @@ class MessagesWriter {
           json_.member("type", "function");
           json_.object("function", [&] {
             json_.member("name", call.name);
-            json_.member("arguments", write_json(call.arguments));
+            json_.member("arguments", write_json(object_arguments(call)));
           });
         });
     });
@@ -224,7 +224,7 @@ std::string write_body(const Model& model, const ProviderContext& context, const
             json.object("function", [&] {
               json.member("name", tool.name);
               json.member("description", tool.description);
-              json.member("parameters", *tool.parameters);
+              write_parameters(json, tool.parameters);
             });
           });
       });
