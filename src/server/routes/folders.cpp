@@ -16,11 +16,9 @@ namespace {
 
 /// A folder as a person types it, made absolute: "~/src", "src". What it names need not exist.
 std::string normalize_request_path(const std::string& path) {
-  const std::string expanded = expand_tilde(path);
-  // What stands behind a link has another parent than the link.
-  if (std::ranges::count(split(expanded, '/'), "..") > 0) return absolute_normalized_path(expanded);
-  // Without a slash at the end: sessions are kept by their folder's name.
-  return absolute_path(expanded);
+  const std::string folder = join_path(absolute_path("."), expand_tilde(path));
+  // Sessions are kept by their folder's name: "/a/b/" is "/a/b". What ".." means, only the disk knows.
+  return std::ranges::count(split(folder, '/'), "..") > 0 ? folder : normalize_path_lexically(folder);
 }
 
 http::Response get_home(AppState&, http::Request&) {
