@@ -262,7 +262,8 @@ void NativeBackend::report_end(const Result<RunOutcome>& outcome) {
     error = outcome->error ? outcome->error->message : "run failed";
   const bool aborted = outcome ? outcome->end == RunEnd::aborted
                                : outcome.error().kind == ErrorKind::cancelled || error->contains("abort");
-  if (error) publish({{"type", "prompt_error"}, {"errorMessage", *error}});
+  // What an ending agent couldn't begin any more waits for the next one.
+  if (error && !closing().cancelled()) publish({{"type", "prompt_error"}, {"errorMessage", *error}});
   publish({{"type", "agent_settled"}, {"aborted", aborted}});
   publish({{"type", "prompt_done"}, {"aborted", aborted}});
   if (const auto on_end = std::exchange(on_run_end_, nullptr)) on_end(outcome);
