@@ -19,11 +19,6 @@ export const phrases: Record<string, readonly [simplified: string, traditional: 
   go: ['转到', '前往'],
   '$ unchanged lines': ['$ 行未更改', '$ 行未變更'],
   '$ more lines': ['另外 $ 行', '另外 $ 行'],
-  'folded code': ['已折叠的代码', '已摺疊的程式碼'],
-  unfold: ['展开', '展開'],
-  to: ['至', '至'],
-  'Fold line': ['折叠行', '摺疊行'],
-  'Unfold line': ['展开行', '展開行'],
   'Control character': ['控制字符', '控制字元'],
   'Selection deleted': ['已删除所选内容', '已刪除所選內容'],
 };

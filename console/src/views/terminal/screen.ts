@@ -9,7 +9,7 @@ import { t } from '../../stores/preferences.svelte';
 import { texts } from './texts';
 
 interface TerminalEvent {
-  type: 'output' | 'exit' | 'cwd';
+  type: 'output' | 'exit';
   data?: string;
   /** How much there was up to its end, in bytes. */
   offset?: number;
