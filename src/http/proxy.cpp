@@ -4,6 +4,7 @@
 
 #include "base/guarded.h"
 #include "base/text.h"
+#include "base/version.h"
 #include "http/url.h"
 
 namespace corvid::http {
@@ -75,7 +76,7 @@ ProxyChoice choose_proxy(const Url& url) {
 
 bool ensure_user_agent_header(Headers& headers) {
   if (headers.has("user-agent")) return false;
-  headers.add("user-agent", fmt::format("rnimbo/0.6.0 (linux; {})", architecture));
+  headers.add("user-agent", fmt::format("rnimbo/{} (linux; {})", version, architecture));
   return true;
 }
 

@@ -1,7 +1,7 @@
 // Makes a picture fit for a model: small enough, upright, and in a format that model services take.
 //
 // This folder is a module of its own, loaded at the first image. Others include only this header, and
-// find `image_module` by its name.
+// find `image_module_name` in it.
 #pragma once
 
 #include <functional>

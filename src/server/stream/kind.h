@@ -1,4 +1,4 @@
-// What distinguishes the kinds of channels. Each is a row in kinds.cpp.
+// What distinguishes the kinds of channels. Each is a row in kind.cpp.
 #pragma once
 
 #include <chrono>
