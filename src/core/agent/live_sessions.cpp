@@ -252,7 +252,7 @@ void LiveSessions::stop_all() {
 
 void LiveSessions::close_all() {
   stop_all();
-  for (const Worker& worker : all()) worker->close();
+  for (const Worker& worker : workers()) worker->close();
 }
 
 // Workers that go elsewhere.
@@ -288,12 +288,19 @@ LiveSessions::Worker LiveSessions::find(const std::string& id) const {
   return entry && entry->worker && !entry->worker->over() ? entry->worker : nullptr;
 }
 
-std::vector<LiveSessions::Worker> LiveSessions::all() const {
+// Also of those that are over, but may still write.
+std::vector<LiveSessions::Worker> LiveSessions::workers() const {
   const std::lock_guard lock(mutex_);
   std::vector<Worker> workers;
   for (const auto& [id, entry] : entries_)
-    if (entry->worker && !entry->worker->over()) workers.push_back(entry->worker);
+    if (entry->worker) workers.push_back(entry->worker);
   return workers;
+}
+
+std::vector<LiveSessions::Worker> LiveSessions::all() const {
+  std::vector<Worker> live = workers();
+  std::erase_if(live, std::mem_fn(&SessionWorker::over));
+  return live;
 }
 
 std::vector<std::string> LiveSessions::running_ids() const {

@@ -99,6 +99,7 @@ class LiveSessions {
   Result<> make_room(Lock& lock);
   static bool is_in_use(const Entry& entry);
   Worker hand_out(const SharedEntry& entry);
+  std::vector<Worker> workers() const;
 
   const AgentPaths& paths_;
   AllowedRoots& workspace_roots_;

@@ -147,6 +147,15 @@ TEST_F(LiveSessionsTest, StopWithTheShellCommandsThatPeopleRun) {
   EXPECT_EQ(sessions.open("s").error().message, "corvid is stopping");
 }
 
+TEST_F(LiveSessionsTest, AreGoneOnceAllAreClosed) {
+  sessions.change_backend("s", AgentBackendKind::rpc).value();
+  sessions.wake("s").value();
+  sessions.stop_all();
+  EXPECT_EQ(engines, 1);
+  sessions.close_all();
+  EXPECT_EQ(engines, 0);
+}
+
 // While one thread gives the session away again and again, others use it: no two workers at a time, and
 // nobody is turned away.
 TEST_F(LiveSessionsTest, ChangeHandsWhileOthersUseThem) {
