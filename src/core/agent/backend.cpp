@@ -60,6 +60,7 @@ Result<> NativeBackend::assemble(const std::optional<Model>& preferred, const Ca
   auto model = preferred ? preferred : choose_model(around_.paths, *session);
   if (!model) return fail("No model selected. Configure a provider in Settings › Models.");
   around_.events->begin_backend();
+  publishes_ = true;
   harness_ =
       TRY(create_agent_harness({.session = session,
                                 .settings = collect_settings(*session, *std::move(model)),
@@ -328,7 +329,7 @@ void NativeBackend::close() {
   if (harness_) harness_->close();
   runs_.wait();
   if (equipment_) equipment_->close();
-  if (harness_ && !over_.exchange(true)) around_.events->end_backend();
+  if (publishes_.exchange(false)) around_.events->end_backend();
 }
 
 }  // namespace corvid

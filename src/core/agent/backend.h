@@ -147,7 +147,7 @@ class NativeBackend {
   std::atomic<bool> busy_ = false;
   std::atomic<bool> unwanted_ = false;      // somebody has stopped the run before it began
   std::atomic<bool> shows_queued_ = false;  // the newest queue_update had messages
-  std::atomic<bool> over_ = false;          // watchers know; later the session may have another backend
+  std::atomic<bool> publishes_ = false;     // until it has closed; then the session may have another backend
   TaskGroup runs_;
 };
 

@@ -65,15 +65,20 @@ void SessionEvents::hold_back(MessageUpdateEvent update) {
     return;
   }
   send_waiting();
-  // What waits now may be another piece than the one that this was started for. It then leaves early.
-  if (!std::exchange(leaves_soon_, true))
+  waiting_ = std::move(update);
+  // What waits now may be another piece than the one that the task was started for. It then leaves early.
+  if (leaves_soon_) return;
+  try {
     tasks_.start("held event", [this] {
       tasks_.token().sleep_for(longest_wait);
       const std::lock_guard lock(mutex_);
       leaves_soon_ = false;
       send_waiting();
     });
-  waiting_ = std::move(update);
+    leaves_soon_ = true;
+  } catch (const std::system_error&) {  // no thread is left
+    send_waiting();
+  }
 }
 
 void SessionEvents::send(SessionEvent event) {
