@@ -96,9 +96,8 @@ Result<> write_new_file_synced(const std::string& path, std::string_view content
 /// Replaces a whole file in one step, and makes missing folders. Whoever reads it, and whatever
 /// is killed when, finds the old content or the new. A link stays and its target is written. An
 /// existing file keeps its permissions and attributes; what is read-only or no regular file is refused. Only
-/// where the folder lets nobody put a new file in its place, or the old one has further names or an owner
-/// whom we can't give it to, is it overwritten. A token that fires before the last step leaves the old
-/// content.
+/// where the folder lets nobody put a new file in its place, or the old one has further names, is it
+/// overwritten. A token that fires before the last step leaves the old content.
 Result<> write_file(const std::string& path, std::string_view content, unsigned new_file_mode = usual_mode,
                     const CancelToken& cancel = CancelToken::none());
 
