@@ -36,9 +36,9 @@ constexpr std::string_view integer_name = std::is_same_v<T, int32_t>    ? "i32"
 template <class T>
 Json write_plain(const void* value) {
   if constexpr (std::is_integral_v<T> && !std::is_same_v<T, bool>) {
-    // Non-negative numbers are unsigned wherever they come from.
-    if (as<T>(value) >= 0) return Json(static_cast<uint64_t>(as<T>(value)));
-    return Json(static_cast<int64_t>(as<T>(value)));
+    // Signed where it fits, as the parser has it: who looks at one kind sees numbers from files and ours.
+    if (std::in_range<int64_t>(as<T>(value))) return Json(static_cast<int64_t>(as<T>(value)));
+    return Json(static_cast<uint64_t>(as<T>(value)));
   } else {
     return Json(as<T>(value));
   }

@@ -21,7 +21,9 @@ ImageSize size_within(ImageSize size, ImageSize box) {
   const auto width = static_cast<double>(size.width), height = static_cast<double>(size.height);
   const double scale =
       std::min({static_cast<double>(box.width) / width, static_cast<double>(box.height) / height, 1.0});
-  const double ratio = std::min(std::round(width * scale) / width, std::round(height * scale) / height);
+  // Thin lines keep their length.
+  const double ratio = std::min(std::max(std::round(width * scale), 1.0) / width,
+                                std::max(std::round(height * scale), 1.0) / height);
   return {std::max(std::llround(ratio * width), 1LL), std::max(std::llround(ratio * height), 1LL)};
 }
 

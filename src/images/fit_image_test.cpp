@@ -120,6 +120,9 @@ TEST_F(FitImage, TurnsShrinksAndConverts) {
     EXPECT_NEAR(decoded.pixel[0], top_left, 3) << orientation;
   }
 
+  const auto line = fit(encode(two_halves(5000, 1), ".png"), "image/png").value();
+  EXPECT_THAT(line.notes, ElementsAre("[Image resized from 5000x1 to 2000x1.]"));
+
   const auto tiff = fit(encode(two_halves(8, 8), ".tif"), "").value();
   EXPECT_EQ(tiff.mime_type, "image/png");
   EXPECT_THAT(tiff.notes, IsEmpty());

@@ -202,8 +202,9 @@ Result<> create_folders(const std::string& path, unsigned mode) {
     TRY(create_folders(parent, mode));
     result = create_folder(path, mode);
   }
-  if (!result && result.error().kind == ErrorKind::exists && is_folder(path)) return {};
-  return result;
+  if (result || result.error().kind != ErrorKind::exists) return result;
+  if (!is_folder(path)) return fail_system(ENOTDIR);
+  return {};
 }
 
 Result<> rename_file(const std::string& from, const std::string& to) {

@@ -17,6 +17,8 @@ TEST(WriteTool, WritesExactlyWhatItIsGiven) {
             "validation error: write input invalid: missing field `content`");
   EXPECT_THAT(project.call(write_tool, R"({"path":"docs","content":"x"})"),
               testing::StartsWith("tool error: is_directory: "));
+  EXPECT_THAT(project.call(write_tool, R"({"path":"docs/plan.txt/x","content":"x"})"),
+              testing::StartsWith("tool error: not_directory: "));
   EXPECT_THAT(project.call(write_tool, R"({"path":"../x","content":"x"})"),
               testing::StartsWith("tool error: permission_denied: path is outside the allowed roots"));
   CancelToken cancel;

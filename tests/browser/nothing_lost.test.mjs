@@ -1,6 +1,6 @@
 // What a person writes arrives once or comes back, whatever happens meanwhile.
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs';
+import { mkdirSync, readdirSync, renameSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openWorkbench } from './workbench.mjs';
@@ -82,6 +82,28 @@ test('what a run never took comes back, also when that is known before the answe
   await message.press('Enter');
   await see('They are kept.');
   assert.equal(await page.getByRole('alert').count(), 0);
+  assert.deepEqual(bench.faults, []);
+});
+
+test('an odd message of another program hides none of the others', async (t) => {
+  const messages = [
+    { role: 'user', content: 'The first' },
+    null,
+    { role: 'assistant', content: 5 },
+    { role: 'assistant', content: [null, { type: 'text', text: 5 }, { type: 'thinking' }], errorMessage: 5 },
+    { role: 'user', content: 'The last' },
+  ];
+  const prepare = ({ agent, project }) => {
+    const header = { type: 'session', id: 'odd', timestamp: '2025-03-04T10:20:30.456Z', cwd: project };
+    const entries = messages.map((message, i) => ({ type: 'message', id: `${i}`, parentId: `${i - 1}`, message }));
+    const lines = [header, ...entries].map((line) => JSON.stringify(line) + '\n');
+    mkdirSync(join(agent, 'sessions/theirs'), { recursive: true });
+    writeFileSync(join(agent, 'sessions/theirs/odd.jsonl'), lines.join(''));
+  };
+  const bench = await openWorkbench({ prepare });
+  t.after(bench.close);
+  await bench.page.goto(bench.url + 'sessions/odd');
+  for (const text of ['The first', 'The last']) await bench.page.getByRole('log').getByText(text).waitFor();
   assert.deepEqual(bench.faults, []);
 });
 

@@ -264,6 +264,7 @@ TEST(Agent, AnswersWhatComesAsARunEnds) {
   const Json stats = program.post(url, {{"type", "get_session_stats"}}).json().at("data");
   EXPECT_EQ(stats.at("userMessages"), questions);
   EXPECT_EQ(stats.at("assistantMessages"), questions);
+  EXPECT_EQ(stats.at("tokens"), questions * 110);
 }
 
 TEST(Agent, IsFollowedWithoutASocketToo) {

@@ -205,16 +205,21 @@ TEST(Engine, IsFollowedToASessionWhoseFileComesLater) {
 
 TEST(Engine, MayWriteAQuestionAfterItHasToldOfIt) {
   const EngineWorkshop workshop;
-  workshop.tell(R"({"at": "prompt", "do": [{"answer": {}},
-      {"send": {"type": "message_end", "message": {"role": "user", "content": "Why?", "timestamp": 5}}},
-      {"wait": "told"}, {"shell": "tee -a ../agent/sessions/*/* < ../entry > ../copy"}, {"wait": "never"}]})");
-  const Json entry{{"type", "message"}, {"id", "late"}, {"message", {{"role", "user"}, {"timestamp", 5}}}};
+  const Json question{
+      {"role", "user"}, {"content", {{{"type", "text"}, {"text", "Why?"}}}}, {"timestamp", 5}};
+  workshop.tell(R"({"at": "prompt", "do": [{"usual": true}]}, {"at": "prompt", "do": [{"answer": {}},
+      {"send": {"type": "message_end", "message": )" +
+                write_json(question) + R"(}}, {"wait": "told"},
+      {"shell": "tee -a ../agent/sessions/*/* < ../entry > ../copy"}, {"wait": "never"}]})");
+  const Json entry{{"type", "message"}, {"id", "late"}, {"message", question}};
   write_file(workshop.folder / "entry", write_json(entry) + "\n").value();
   const Program program(workshop.program());
   const std::string session = new_session(program, workshop, "rpc");
   StreamClient page(program);
   page.subscribe("agent:" + session);
   program.post("/api/agent/" + session, prompt("Why?"));
+  page.event("prompt_done");
+  program.post("/api/agent/" + session, prompt("Why?"));  // in the same words
   page.event("message_end");
   workshop.let("told");
   EXPECT_EQ(page.event("user_message_entry").at("entryId"), "late");

@@ -93,6 +93,21 @@ export const textOf = (message: Message) =>
     .flatMap((block) => (block.type === 'text' ? [block.text] : []))
     .join('\n');
 
+const isText = (value: unknown) => typeof value === 'string';
+const isSound = (block: Block | null) =>
+  isText(block?.type) &&
+  (block?.type !== 'text' || isText(block.text)) &&
+  (block?.type !== 'thinking' || isText(block.thinking));
+
+/** Other programs write sessions, too. One odd message must not keep the others from being shown. */
+function leaveOutOddParts(message: Message): void {
+  const { content } = message;
+  if (Array.isArray(content))
+    message.content = content.map((block) => (isSound(block) ? block : { type: 'text', text: '' }));
+  else if (!isText(content)) delete message.content;
+  if (!isText(message.errorMessage)) delete message.errorMessage;
+}
+
 const nameOf = ({ role, timestamp }: Message) => (timestamp === undefined ? null : `${role} ${timestamp}`);
 
 export class Transcript {
@@ -175,6 +190,7 @@ export class Transcript {
     shown.delete(null);
     const entries: Entry[] = [];
     page.messages.forEach((message, index) => {
+      leaveOutOddParts(message);
       const id = page.entryIds[index] ?? null;
       if (message.role === 'toolResult') {
         this.takeResult(message, id, entries);

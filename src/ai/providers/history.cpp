@@ -120,6 +120,20 @@ std::string sanitize_call_id(std::string_view id) {
   return sanitized;
 }
 
+const Json& object_arguments(const ToolCall& call) {
+  static const Json nothing = JsonObject();
+  const Json& arguments = call.arguments;
+  return arguments.is_object() ? arguments : nothing;
+}
+
+size_t size_with_answer(const std::vector<Content>& reply) {
+  const auto answers = [](const Content& block) {
+    const auto* text = std::get_if<TextContent>(&block);
+    return text ? !is_blank(text->text) : std::holds_alternative<ToolCall>(block);
+  };
+  return reply.rend() - std::find_if(reply.rbegin(), reply.rend(), answers);
+}
+
 bool reads_images(const Model& model) {
   return std::ranges::find(model.input, InputModality::image) != model.input.end();
 }

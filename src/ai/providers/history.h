@@ -26,6 +26,14 @@ bool is_own_reply(const AssistantMessage& reply, const Model& model);
 /// "-" and "_".
 std::string sanitize_call_id(std::string_view id);
 
+/// The call's arguments. Models also write lists and texts, for which services refuse the whole conversation:
+/// nothing stands in their place.
+const Json& object_arguments(const ToolCall& call);
+
+/// How many of a reply's blocks come up to its last word or call. Services refuse signed thinking that
+/// nothing follows, as when a reply was cut off meanwhile.
+size_t size_with_answer(const std::vector<Content>& reply);
+
 bool reads_images(const Model& model);
 
 /// What stands for an image that the model can't read: in what the user said, and in a tool's result.

@@ -23,6 +23,12 @@ struct Listed {
   Texts entries;
 };
 
+/// Folder by folder, so that what lies in "review" comes before "review-code".
+bool comes_first(const ResourceFile& one, const ResourceFile& other) {
+  const auto rank = [](char c) { return c == '/' ? 0 : static_cast<unsigned char>(c); };
+  return std::ranges::lexicographical_compare(one.path, other.path, {}, rank, rank);
+}
+
 class Finder {
  public:
   Finder(const AgentPaths& paths, const std::string& project, ResourceKind kind)
@@ -89,7 +95,7 @@ class Finder {
 
   void add_found(Files files, const std::string& base, const Listed& list) {
     const ResourceFilter filter(list.entries);
-    std::ranges::sort(files, {}, &ResourceFile::path);
+    std::ranges::sort(files, comes_first);
     for (ResourceFile& file : files) {
       const bool enabled = filter.enables_unlisted(file.path, base);
       result_.found.push_back({std::move(file), "auto", list.scope, std::nullopt, base, enabled});

@@ -35,23 +35,25 @@ TEST_F(SkillsTest, ComeFromAllPlacesOnceTheProjectIsTrusted) {
         R"({"skills": ["../listed"], "packages": ["theirs", "/gone/copied", "missing"]})");
   write_skill("home/.agents/skills/shared/SKILL.md");
   write_skill("agent/skills/mine/SKILL.md");
+  write_skill("agent/skills/mine-too/SKILL.md");
   write_skill("agent/skills/wip/SKILL.md");
   write_skill("agent/npm/node_modules/pack/skills/packed/SKILL.md");
   write("agent/settings.json",
         R"({"skills": ["!wip*"], "packages": [{"source": "pack", "skills": ["packed"]}]})");
 
   const std::vector<std::string> of_user{"home/.agents/skills/shared/SKILL.md", "agent/skills/mine/SKILL.md",
+                                         "agent/skills/mine-too/SKILL.md",
                                          "agent/npm/node_modules/pack/skills/packed/SKILL.md"};
   EXPECT_EQ(origins(load()), of_user);
   EXPECT_THAT(find_resources(paths, project, ResourceKind::skills).missing_packages, IsEmpty());
 
   ASSERT_TRUE(set_trust(paths, project, true));
-  EXPECT_THAT(
-      origins(load()),
-      ElementsAre("repo/app/listed/by-project/SKILL.md", "repo/app/.nimbo/skills/own/SKILL.md",
-                  "repo/app/.agents/skills/near/SKILL.md", "repo/.agents/skills/far/SKILL.md", of_user[0],
-                  of_user[1], "repo/app/.nimbo/npm/node_modules/theirs/skills/from-their-package/SKILL.md",
-                  "repo/app/.nimbo/git/local/copied/skills/copied-package/SKILL.md", of_user[2]));
+  EXPECT_THAT(origins(load()),
+              ElementsAre("repo/app/listed/by-project/SKILL.md", "repo/app/.nimbo/skills/own/SKILL.md",
+                          "repo/app/.agents/skills/near/SKILL.md", "repo/.agents/skills/far/SKILL.md",
+                          of_user[0], of_user[1], of_user[2],
+                          "repo/app/.nimbo/npm/node_modules/theirs/skills/from-their-package/SKILL.md",
+                          "repo/app/.nimbo/git/local/copied/skills/copied-package/SKILL.md", of_user[3]));
   EXPECT_THAT(find_resources(paths, project, ResourceKind::skills).missing_packages, ElementsAre("missing"));
 }
 

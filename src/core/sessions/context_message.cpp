@@ -64,10 +64,9 @@ void defer_thinking(JsonObject& block) {
 
 std::optional<Json> show_message(JsonObject& entry, const ContextMessageOptions& options) {
   Json* held = entry.if_contains("message");
-  if (!held) return std::nullopt;
+  if (!held || !held->is_object()) return std::nullopt;
   Json value = std::move(*held);
-  JsonObject* message = value.if_object();
-  if (!message) return value;
+  JsonObject* message = &value.get_object();
   const std::string role(string_member(value, "role").value_or(""));
   if (role == "system") return std::nullopt;
   Json* content = message->if_contains("content");

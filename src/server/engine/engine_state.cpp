@@ -27,7 +27,7 @@ void set_streaming(EngineState& state, bool streaming) {
 void EngineState::take_report(const Json& report) {
   const Json* streaming = find_member(report, "isStreaming");
   set_busy(*this, streaming && *streaming == Json(true));
-  value = report;
+  const Json before = std::exchange(value, report);
   if (!value.is_object()) return;
   JsonObject& members = value.get_object();
   members["running"] = true;
@@ -36,9 +36,16 @@ void EngineState::take_report(const Json& report) {
   // What is there already stays.
   members.emplace("extensionStatuses", JsonArray());
   members.emplace("extensionWidgets", JsonArray());
-  members.emplace("queuedMessages", JsonObject{{"steering", JsonArray()}, {"followUp", JsonArray()}});
+  // What the report leaves out may be known from events and from the extension.
+  const Json* session = members.if_contains("sessionId");
+  const bool same_session = session && *session == member_or_null(before, "sessionId");
+  const auto known = [&](std::string_view key) { return same_session ? find_member(before, key) : nullptr; };
+  const Json *queue = busy ? known("queuedMessages") : nullptr, *usage = known("contextUsage");
+  members.emplace("queuedMessages",
+                  queue ? *queue : Json{{"steering", JsonArray()}, {"followUp", JsonArray()}});
   members.emplace("contextUsage",
-                  JsonObject{{"percent", nullptr}, {"contextWindow", 0}, {"tokens", nullptr}});
+                  usage ? *usage : Json{{"percent", nullptr}, {"contextWindow", 0}, {"tokens", nullptr}});
+  if (const Json* prompt = known("systemPrompt")) members.emplace("systemPrompt", *prompt);
 }
 
 std::optional<Json> EngineState::take_event(const Json& event) {

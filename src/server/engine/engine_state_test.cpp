@@ -23,6 +23,13 @@ TEST(EngineState, FollowsRunsAndQueues) {
   EXPECT_EQ(state.value.at("sessionName"), "Plan");
   state.take_event(event(R"({"type":"session_info_changed"})"));
   EXPECT_FALSE(find_member(state.value, "sessionName"));
+
+  const auto followed_up = [&](std::string_view report) {
+    state.take_report(event(report));
+    return !list_member(state.value.at("queuedMessages"), "followUp").empty();
+  };
+  EXPECT_TRUE(followed_up(R"({"sessionId":"a","isStreaming":true})"));
+  EXPECT_FALSE(followed_up(R"({"sessionId":"b","isStreaming":true})"));
 }
 
 TEST(EngineState, TellsOnceThatARunWasStopped) {

@@ -6,7 +6,7 @@
 namespace corvid::server {
 namespace {
 
-// Between two looks for a question's entry. One that still isn't there then won't come.
+// How long a question's entry is looked for, in ever longer pauses.
 constexpr std::chrono::seconds longest_pause{3};
 
 bool is_message_of(const Json& entry, std::string_view role) {
@@ -39,12 +39,14 @@ std::optional<EngineTranscript::Question> EngineTranscript::next_question() {
       find_last_session_entry(search_->file, [](const Json& entry) { return is_message_of(entry, "user"); });
   const Json* stored = entry && *entry ? find_member(**entry, "message") : nullptr;
   const auto id = stored ? string_member(**entry, "id") : std::nullopt;
-  const Json& question = search_->question;
-  if (id && (same_member(*stored, question, "timestamp") || same_member(*stored, question, "content")))
+  const auto agrees_in = [&](const char* key) { return same_member(*stored, search_->question, key); };
+  // One of another time may be an older question in the same words.
+  const bool is_last_look = search_->pause > longest_pause;
+  if (id && (agrees_in("timestamp") || (is_last_look && agrees_in("content"))))
     return Question{std::string(*id), std::exchange(search_, std::nullopt)->question};
   search_->next_look = Clock::now() + search_->pause;
   search_->pause *= 2;
-  if (search_->pause > longest_pause) search_.reset();
+  if (is_last_look) search_.reset();
   return std::nullopt;
 }
 

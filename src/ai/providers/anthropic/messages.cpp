@@ -84,10 +84,12 @@ class MessagesWriter {
   void write_reply(const AssistantMessage& reply) {
     const bool own = is_own_reply(reply, model_);
     own_calls_ = own;
+    const Content* const answer_end = reply.content.data() + size_with_answer(reply.content);
     write_message("assistant", [&] {
       for (const Content& block : reply.content) {
         if (const auto* text = std::get_if<TextContent>(&block)) write_text(text->text);
-        if (const auto* thinking = std::get_if<ThinkingContent>(&block)) write_thinking(*thinking, own);
+        if (const auto* thinking = std::get_if<ThinkingContent>(&block))
+          write_thinking(*thinking, own && &block < answer_end);
         if (const auto* call = std::get_if<ToolCall>(&block)) write_call(*call);
       }
     });
@@ -113,10 +115,7 @@ class MessagesWriter {
     write_block("tool_use", [&] {
       json_.member("id", call_id(call.id));
       json_.member("name", call.name);
-      // The service refuses anything else, and with it the whole conversation.
-      static const Json nothing = JsonObject();
-      const Json& arguments = call.arguments;
-      json_.member("input", arguments.is_object() ? arguments : nothing);
+      json_.member("input", object_arguments(call));
     });
   }
   std::string call_id(const std::string& id) const { return own_calls_ ? id : sanitize_call_id(id); }

@@ -92,6 +92,14 @@ TEST(AnthropicRequest, MakesOtherModelsRepliesReadable) {
             R"({"type":"tool_result","tool_use_id":"call___1","content":"x","is_error":false}]}])");
 }
 
+// The service refuses a reply that ends with thinking, and with it the whole conversation.
+TEST(AnthropicRequest, EndsNoReplyWithThinking) {
+  const ProviderContext context{.messages = {reply({ThinkingContent{"Hm", "sig"}, TextContent{" "}}),
+                                             reply({TextContent{"I"}, ThinkingContent{"?", "data", true}})}};
+  EXPECT_EQ(messages_of(context), R"([{"role":"assistant","content":[{"type":"text","text":"Hm"}]},)"
+                                  R"({"role":"assistant","content":[{"type":"text","text":"I"}]}])");
+}
+
 TEST(AnthropicRequest, GivesEachCallItsResultAndEachResultItsCall) {
   const std::string missing =
       R"({"type":"tool_result","tool_use_id":"2","content":"No result provided","is_error":true})";

@@ -103,8 +103,11 @@ void EventMapper::start_block(const Json& event) {
 }
 
 EventMapper::Block* EventMapper::find_block(const Json& event) {
-  const auto found = std::ranges::find(blocks_, integer_member(event, "index").value_or(0), &Block::number);
-  return found == blocks_.end() ? nullptr : &*found;
+  // The newest: some services number no blocks, or all alike.
+  const int64_t number = integer_member(event, "index").value_or(0);
+  const auto found = std::find_if(blocks_.rbegin(), blocks_.rend(),
+                                  [&](const Block& block) { return block.number == number; });
+  return found == blocks_.rend() ? nullptr : &*found;
 }
 
 void EventMapper::grow_block(const Json& event) {

@@ -48,7 +48,9 @@ class ChunkMapper {
     if (!usage.is_null()) message.usage = read_usage(usage);
 
     apply_delta(member_or_null(choice, "delta"));
-    if (const auto reason = string_member(choice, "finish_reason")) take_finish_reason(*reason);
+    // Some services send an empty one with every chunk.
+    if (const auto reason = string_member(choice, "finish_reason"); reason && !reason->empty())
+      take_finish_reason(*reason);
     reply_.publish();
   }
 

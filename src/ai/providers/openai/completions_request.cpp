@@ -133,7 +133,7 @@ class MessagesWriter {
           json_.member("type", "function");
           json_.object("function", [&] {
             json_.member("name", call.name);
-            json_.member("arguments", write_json(call.arguments));
+            json_.member("arguments", write_json(object_arguments(call)));
           });
         });
     });

@@ -23,9 +23,9 @@ const ImageContent image{"AA", "image/png"};
 const ProviderContext conversation{
     .system_prompt = "S",
     .messages = {message(UserMessage{std::vector<Content>{TextContent{"Look"}, image}}),
-                 message(
-                     AssistantMessage{.content = {ThinkingContent{"Hm"}, ToolCall{"1", "ls", Json{{"a", 1}}},
-                                                  ToolCall{std::string(50, 'x')}}}),
+                 message(AssistantMessage{
+                     .content = {ThinkingContent{"Hm"}, ToolCall{"1", "ls", Json{{"a", 1}}},
+                                 ToolCall{.id = std::string(50, 'x'), .arguments = Json("{")}}}),
                  message(ToolResultMessage{.tool_call_id = "1", .tool_name = "ls", .content = {image}}),
                  message(UserMessage{SharedText("Go on")}),
                  message(AssistantMessage{.content = {TextContent{"I"}, ToolCall{"2", "ls"}},

@@ -27,10 +27,11 @@ Usage read_usage(const Json& usage) {
 }
 
 std::string describe_failure(const Json& event, const Json& response) {
-  const Json* error = find_member(response, "error");
-  if (!error) error = find_member(event, "error");
-  if (!error && (find_member(response, "code") || find_member(response, "message"))) error = &response;
-  if (!error) {
+  const Json* error = &member_or_null(response, "error");
+  if (error->is_null()) error = &member_or_null(event, "error");
+  if (error->is_null() && (find_member(response, "code") || find_member(response, "message")))
+    error = &response;
+  if (error->is_null()) {
     if (const auto reason = string_member(member_or_null(response, "incomplete_details"), "reason"))
       return fmt::format("incomplete: {}", *reason);
     return std::string(string_member(event, "message").value_or("Responses API error"));

@@ -107,9 +107,11 @@ class InputWriter {
 
   void write_reply(const AssistantMessage& reply) {
     const Origin origin = origin_of(reply, model_);
+    const Content* const answer_end = reply.content.data() + size_with_answer(reply.content);
     for (const Content& block : reply.content) {
       if (const auto* text = std::get_if<TextContent>(&block)) write_text(*text);
-      if (const auto* thinking = std::get_if<ThinkingContent>(&block)) write_thinking(*thinking, origin);
+      if (const auto* thinking = std::get_if<ThinkingContent>(&block))
+        write_thinking(*thinking, origin == Origin::same_model && &block < answer_end);
       if (const auto* call = std::get_if<ToolCall>(&block)) write_call(*call, origin);
     }
   }
@@ -153,8 +155,8 @@ class InputWriter {
     });
   }
 
-  void write_thinking(const ThinkingContent& block, Origin origin) {
-    if (origin != Origin::same_model) {
+  void write_thinking(const ThinkingContent& block, bool as_it_came) {
+    if (!as_it_came) {
       if (!block.redacted && !is_blank(block.thinking)) write_message(block.thinking, next_message_id(), "");
     } else if (block.thinking_signature) {
       const Json item = parse_json(*block.thinking_signature).value_or(nullptr);
@@ -176,7 +178,7 @@ class InputWriter {
       if (takes_text)
         json_.member("input", string_member(call.arguments, text_tool->second).value_or(""));
       else
-        json_.member("arguments", write_json(call.arguments));
+        json_.member("arguments", write_json(object_arguments(call)));
       if (!ids.item.empty()) json_.member("id", ids.item);
     });
   }

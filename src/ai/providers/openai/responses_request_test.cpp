@@ -77,6 +77,17 @@ TEST(ResponsesRequest, WritesAConversation) {
       R"("properties":{"text":{"type":"string"}},"additionalProperties":false},"strict":true}],"top_p":0.9})");
 }
 
+// The service refuses reasoning without what it led to.
+TEST(ResponsesRequest, LeavesOutReasoningThatLedToNothing) {
+  const std::string item = R"({"type":"reasoning","id":"rs"})";
+  const ProviderContext context{.messages = {reply({ThinkingContent{"", item}}),
+                                             reply({ThinkingContent{"", item}, ToolCall{"1", "ls"}})}};
+  const auto request = make_responses_request({.api_key = "k"}, a_model(), context, {});
+  const Json input = parse_json(*request->body).value().at("input");
+  EXPECT_EQ(write_json(input.at(0)), item);
+  EXPECT_EQ(input.at(1).at("type"), "function_call");
+}
+
 TEST(ResponsesRequest, GivesCallsTheIdsThatTheServiceKnows) {
   struct Case {
     std::string id, provider, model, tool, expected;
