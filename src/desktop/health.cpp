@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "http/client.h"
 #include "http/url.h"
+#include "http/wire.h"
 
 namespace corvid::desktop {
 namespace {
@@ -42,7 +43,9 @@ HealthOutcome probe_server_health(const std::string& address, const std::optiona
   if (password) headers.set("Authorization", "Basic " + base64_encode("nimbo:" + *password));
   const auto answer = ask(url->text, 600ms, std::move(headers), cancel);
   if (!answer) return NotReady{};
-  if (answer->status != 200) return Failed{texts::bad_health.fill(language, answer->status)};
+  if (answer->status != 200)
+    return Failed{texts::bad_health.fill(
+        language, fmt::format("{} {}", answer->status, http::status_reason(answer->status)))};
   const auto health = parse_json(answer->body);
   if (!health || string_member(*health, "name") != "corvid")
     return Failed{std::string(texts::foreign_program.in(language))};

@@ -29,6 +29,7 @@ constexpr std::string_view content =
 DesktopSettings read_desktop_config(const std::string& data_directory) {
   auto text = read_file(join_path(data_directory, "desktop.toml"), largest_file);
   if (!text || !is_utf8(*text)) return {};
+  if (text->starts_with(byte_order_mark)) text->erase(0, byte_order_mark.size());
   // The parser does anything at all with some letters, and none of ours can stand but in comments.
   std::ranges::replace_if(*text, [](char c) { return static_cast<unsigned char>(c) > 0x7F; }, '?');
   const toml::parse_result parsed = toml::parse(*text);

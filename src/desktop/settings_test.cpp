@@ -19,6 +19,7 @@ TEST(DesktopSettings, ReadsThePortInAnyNotation) {
   const Case cases[] = {
       {"port = 4000", 4000, true},
       {"schema = 'x'\nport = 0x0f_a0 # four thousand\n[other]\nport = 1", 4000, true},
+      {"\uFEFFport = 4000", 4000, true},
       {"port = 0", 30151, true},
       {"port = 70000", 30151, false},
       {"port = -1", 30151, false},

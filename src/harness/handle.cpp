@@ -136,6 +136,18 @@ Result<QueuedTexts> HarnessHandle::clear_queue() {
   return texts;
 }
 
+void HarnessHandle::take_over_queues(const HarnessHandle& closed) {
+  std::vector<QueuedMessage> waiting;
+  {
+    const AgentHarness::Lock held = closed.harness_->lock_admission();
+    for (const QueueKind queue :
+         {QueueKind::steer, QueueKind::follow_up, QueueKind::next_run, QueueKind::context})
+      std::ranges::copy(closed.harness_->queues(held).waiting(queue), std::back_inserter(waiting));
+  }
+  const AgentHarness::Lock held = harness_->lock_admission();
+  harness_->queues(held).put_back(std::move(waiting));
+}
+
 Result<bool> HarnessHandle::abort_run(const std::string& run_id) {
   const auto aborted = harness_->abort(run_id);
   if (!aborted && aborted.error().kind != ErrorKind::not_found) return std::unexpected(aborted.error());

@@ -41,6 +41,17 @@ TEST(HarnessHandle, KeepsReportsWhenPeopleTakeTheirWordsBack) {
   EXPECT_THAT(test.harness.queued_messages()->steering, ElementsAre(""));
 }
 
+TEST(HarnessHandle, WhatComesAsItClosesWaitsForTheNext) {
+  HarnessFixture test, next;
+  ASSERT_TRUE(test.harness.steer(user("one")));
+  test.harness.close();
+  EXPECT_FALSE(test.harness.prompt("two"));
+  next.harness.take_over_queues(test.harness);
+  const QueuedTexts waiting = next.harness.queued_messages().value();
+  EXPECT_THAT(waiting.steering, ElementsAre("one"));
+  EXPECT_THAT(waiting.follow_up, ElementsAre("two"));
+}
+
 TEST(HarnessHandle, DeliversAMessageAsThingsStand) {
   HarnessFixture test;
   EXPECT_EQ(test.harness.submit_message(user("note"), {.start_run = false}).value().end, RunEnd::appended);

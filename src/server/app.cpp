@@ -1,13 +1,30 @@
 #include "server/app.h"
 
 #include "http/compress.h"
+#include "http/query.h"
 #include "server/auth.h"
+#include "server/responses.h"
 
 namespace corvid::server {
 namespace {
 
 bool is_api_path(std::string_view path) {
   return path == "/api" || path.starts_with("/api/");
+}
+
+struct ProjectQuery {
+  std::optional<std::string> cwd;
+  static const FieldList fields;
+};
+constexpr Field project_query_fields[]{field<&ProjectQuery::cwd>("cwd")};
+constexpr FieldList ProjectQuery::fields = project_query_fields;
+
+/// What is asked about a project looks into its folder. A browser has few connections, and some that wait for
+/// ever would hold up all that it asks.
+Result<void, http::Response> expect_project_disk(const http::Request& request) {
+  const auto query = http::read_query<ProjectQuery>(request);
+  if (query && query->cwd && query->cwd->starts_with('/')) return expect_disk(*query->cwd);
+  return {};
 }
 
 }  // namespace
@@ -53,8 +70,10 @@ http::Response App::handle(http::Request& request) const {
 http::Response App::dispatch(http::Request& request) const {
   auto match = router_.match(request.method, request.path);
   if (match.row) {
+    const Route& route = routes_[*match.row];
+    if (route.waits != Waits::never) TRY_OR_ANSWER(expect_project_disk(request));
     request.parameters = std::move(match.parameters);
-    return routes_[*match.row].handle(state_, request);
+    return route.handle(state_, request);
   }
   if (!match.allowed_methods.empty()) {
     http::Response response = json_error_response(405, "Method not allowed");

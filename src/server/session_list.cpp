@@ -18,8 +18,15 @@ void correct_subagent_status(const AppState& state, SessionInfo& session) {
 
 }  // namespace
 
-Result<std::vector<SessionInfo>> list_sessions(AppState& state, Detail detail, const CancelToken& cancel) {
+Result<std::vector<SessionInfo>> find_sessions(AppState& state, Detail detail) {
   auto sessions = TRY(state.session_index.refresh(detail));
+  std::set<std::string> ids;
+  std::erase_if(sessions, [&](const SessionInfo& session) { return !ids.insert(session.id).second; });
+  return sessions;
+}
+
+Result<std::vector<SessionInfo>> list_sessions(AppState& state, Detail detail, const CancelToken& cancel) {
+  auto sessions = TRY(find_sessions(state, detail));
   finish_sessions(state, sessions, cancel);
   return sessions;
 }

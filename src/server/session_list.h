@@ -5,7 +5,10 @@
 
 namespace corvid::server {
 
-/// All sessions, newest first. Their folders are open to the console from then on.
+/// All sessions, newest first. Of a file that somebody has copied only one is listed, since both have one id.
+Result<std::vector<SessionInfo>> find_sessions(AppState& state, Detail detail);
+
+/// The same, finished. Their folders are open to the console from then on.
 Result<std::vector<SessionInfo>> list_sessions(AppState& state, Detail detail, const CancelToken& cancel);
 
 /// Fills in what the files don't say: their projects, and whether sub-agents still work. Opens their

@@ -218,7 +218,7 @@ TEST_F(McpTest, ALoginOutlivesItsFirstToken) {
     if (request.target == "/register") return {.status = 201, .steps = {R"({"client_id": "c"})"}};
     if (request.target != "/token") return {.status = 404, .steps = {""}};
     if (request.body.contains("grant_type=refresh_token&refresh_token=r&client_id=c"))
-      return {.steps = {R"({"access_token": "second", "expires_in": 3600})"}};
+      return {.steps = {R"({"access_token": "second", "expires_in": 9223372036854775807})"}};
     if (request.body.contains("&code=the+code&"))
       return {.steps = {R"({"access_token": "first", "refresh_token": "r", "expires_in": 1})"}};
     return {.status = 400, .steps = {R"({"error":"invalid_grant"})"}};
@@ -258,8 +258,10 @@ TEST_F(McpTest, ALoginOutlivesItsFirstToken) {
 
   EXPECT_THAT(state(), HasSubstr("connected"));
   const Json stored = parse_json(read_file(paths.agent_dir + "/mcp-auth.json").value()).value();
-  EXPECT_EQ(write_json(stored.at("mcp__a_b|" + server.url("/mcp")).at("tokens")),
-            R"({"access_token":"second","expires_in":3600,"refresh_token":"r"})");
+  const Json& kept = stored.at("mcp__a_b|" + server.url("/mcp"));
+  EXPECT_EQ(write_json(kept.at("tokens")),
+            R"({"access_token":"second","expires_in":9223372036854775807,"refresh_token":"r"})");
+  EXPECT_GT(kept.at("tokensExpireAt").as_int64(), now_ms());
   ASSERT_TRUE(forget_mcp_login(paths, "a-b", server.url("/mcp")));
   EXPECT_THAT(state(), HasSubstr("HTTP 401 Unauthorized"));
 }

@@ -151,9 +151,10 @@ test('a server of tools is added and tried, and an open conversation uses it', a
   t.after(bench.close);
   const { page, ask, see, say, press } = bench;
   const server = join(bench.project, 'birds.mjs');
+  const tool = { name: 'name.bird', inputSchema: { type: 'object', properties: {} } };
   const answers = {
     initialize: { protocolVersion: '2024-11-05', capabilities: { tools: {} }, serverInfo: { name: 'b', version: '1' } },
-    'tools/list': { tools: [{ name: 'name.bird', inputSchema: { type: 'object', properties: {} } }] },
+    'tools/list': { tools: [tool, tool] }, // some name one twice
     'tools/call': { content: [{ type: 'text', text: 'a wren' }] },
   };
   writeFileSync(

@@ -65,7 +65,7 @@ constexpr const char* page = R"html(<!doctype html>
     onresize();
   } else {
     const known = document.cookie;
-    say("knows:" + known + localStorage.known).then(() => { while (known); });
+    say("knows:" + known + localStorage.known + navigator.language).then(() => { while (known); });
     document.cookie = "kept=1; max-age=1000";
     localStorage.known = "too";
     document.onvisibilitychange = () => open("/small", "", "width=500,height=300");
@@ -74,8 +74,9 @@ constexpr const char* page = R"html(<!doctype html>
 
 TEST(DesktopWindow, GivesPagesWhatBrowsersGiveThem) {
   const std::string nowhere = "http://127.0.0.1:1";
-  WindowProgram program({.server = "echo corvid: listening addr=127.0.0.1:$port; cat",
-                         .environment = {{"http_proxy", nowhere}, {"all_proxy", nowhere}}});
+  WindowProgram program(
+      {.server = "echo corvid: listening addr=127.0.0.1:$port; cat",
+       .environment = {{"http_proxy", nowhere}, {"all_proxy", nowhere}, {"LANG", "zh_TW.UTF-8"}}});
   Queue<std::string> said;
   const auto server = http::Server::start(
       {.port = program.port(), .handle = [&](http::Request& request) {
@@ -90,7 +91,7 @@ TEST(DesktopWindow, GivesPagesWhatBrowsersGiveThem) {
   const auto hear = [&](std::string_view text) {
     return comes_true([&] { return said.pop_for(1s) == text; });
   };
-  EXPECT_TRUE(hear("knows:undefined"));
+  EXPECT_TRUE(hear("knows:undefinedzh-TW"));
   EXPECT_TRUE(hear("small"));
   const std::string downloads = program.home() + "/Downloads/";
   EXPECT_TRUE(comes_true([&] {
@@ -99,7 +100,7 @@ TEST(DesktopWindow, GivesPagesWhatBrowsersGiveThem) {
   }));
   EXPECT_EQ(program.end(), 0);
   program.start();
-  EXPECT_TRUE(hear("knows:kept=1too"));
+  EXPECT_TRUE(hear("knows:kept=1toozh-TW"));
 }
 
 }  // namespace

@@ -123,6 +123,21 @@ TEST(Agent, AnswersWhatIsAskedMeanwhile) {
   EXPECT_THAT(workshop.model.request(1)->body, HasSubstr("Second?"));
 }
 
+TEST(Agent, KeepsWhatWaitsWhenItStartsAnew) {
+  Workshop workshop;
+  const Gate gate;
+  workshop.script.add(ModelReply{{Say{"One"}, gate}});
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop), url = "/api/agent/" + session;
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  program.post(url, prompt("First?"));
+  page.event("message_update");
+  program.post(url, prompt("Second?"));
+  EXPECT_THAT(program.post(url, {{"type", "reload"}}).body, HasSubstr(R"("followUp":["Second?"])"));
+  gate.open();
+}
+
 TEST(Agent, StopsWithAllItHasStarted) {
   Workshop workshop;
   workshop.script.add(ModelReply{{Call{"bash", R"({"command": "echo begun; sleep 1000"})"}}});

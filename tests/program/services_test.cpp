@@ -15,16 +15,30 @@ using testing::HasSubstr;
 
 TEST(ReleaseNews, AreKeptWhateverBecomesOfTheFeed) {
   std::atomic<int> asked = 0;
-  const ModelServer feed([&](const RecordedRequest&) {
-    return asked++ == 0 ? Reply{.status = 500}
-                        : Reply{.steps = {R"({"tag_name": "v99.0", "html_url": "http://page"})"}};
+  const ModelServer feed([&](const RecordedRequest&) -> Reply {
+    switch (asked++) {
+      case 0:
+        return {.status = 500};
+      case 1:
+        return {.steps = {R"({"tag_name": )", Silence{}}};
+      default:
+        return {.steps = {R"({"tag_name": "v99.0", "html_url": "http://page"})"}};
+    }
   });
   const Program program({.environment = {{"CORVID_UPDATE_URL", feed.url("/latest")}}});
   EXPECT_EQ(program.get("/api/app-update").status, 502);
+  {
+    const CancelToken leaving;
+    const std::jthread page([&] { (void)http::send({.url = program.url("/api/app-update")}, leaving); });
+    const auto request = feed.request(1);
+    while (request->bytes_sent() == 0) ::usleep(1000);
+    leaving.cancel();
+    EXPECT_TRUE(request->hung_up());
+  }
   for (int i = 0; i < 2; ++i)
     EXPECT_THAT(program.get("/api/app-update").body,
                 HasSubstr(R"("latestVersion":"99.0","updateAvailable":true,"releaseUrl":"http://page"})"));
-  EXPECT_EQ(asked, 2);
+  EXPECT_EQ(asked, 3);
 }
 
 TEST(Desktop, ShowsTheFolderOfAnEntryAndNeverOpensTheEntry) {

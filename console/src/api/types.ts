@@ -461,7 +461,8 @@ export interface CustomProvider {
 }
 
 export interface ModelsConfig {
-  providers?: Record<string, CustomProvider>;
+  /** Written by hand as well. */
+  providers?: Record<string, CustomProvider | null>;
 }
 
 export interface ConnectionTest {

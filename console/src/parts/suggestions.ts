@@ -54,5 +54,6 @@ export async function suggest(
   return all
     .flatMap((list) => list ?? [])
     .filter(({ name }) => !typed || fit(name.slice(1), typed) > 0)
+    .filter(({ text }, index, others) => others.findIndex((other) => other.text === text) === index)
     .slice(0, 8);
 }

@@ -11,6 +11,7 @@
 #include "harness/error.h"
 #include "harness/session/durable_store.h"
 #include "harness/session/entry_line.h"
+#include "os/remote_disks.h"
 #include "tools/inline_images.h"
 
 namespace corvid {
@@ -53,6 +54,7 @@ NativeBackend::~NativeBackend() {
 }
 
 Result<> NativeBackend::assemble(const std::optional<Model>& preferred, const CancelToken& cancel) {
+  TRY(expect_disk_to_answer(place_.cwd, cancel));
   const SessionHandle session = TRY(open_durable_session_store(around_.paths.sessions_dir, place_.file));
   if (cancel.cancelled()) return fail(ErrorKind::cancelled, "The start of the session's agent was cancelled");
   auto model = preferred ? preferred : choose_model(around_.paths, *session);
@@ -97,11 +99,13 @@ HarnessSettings NativeBackend::collect_settings(const SessionStorage& session, M
 }
 
 Result<> NativeBackend::choose_tools(std::optional<std::vector<std::string>> names) {
+  TRY(expect_disk_to_answer(place_.cwd));
   equipment_->choose(std::move(names));
   return harness_->change_settings([&](HarnessSettings& settings) { equipment_->apply_to(settings); });
 }
 
 Result<> NativeBackend::complete_tools(Equipment::Late which, const CancelToken& cancel) {
+  TRY(expect_disk_to_answer(place_.cwd, cancel));
   if (!TRY(equipment_->fetch_late_tools(which, cancel))) return {};
   return harness_->change_settings([&](HarnessSettings& settings) { equipment_->apply_to(settings); });
 }
@@ -190,9 +194,11 @@ Result<> NativeBackend::abort() {
     return {};
   }
   lock.unlock();
+  // A run may wait for the end of somebody's compaction: then both end.
+  const bool compacts = harness_->active_operation() == OperationKind::compaction;
   const auto aborted = harness_->abort();
   const bool was_busy = busy_;
-  if (was_busy) unwanted_ = !aborted;
+  if (was_busy) unwanted_ = compacts || !aborted;
   // Only now: until its stop, the run could have asked others for work.
   const bool others_ended = around_.tool_sources.end_work(place_.id);
   if (!aborted && !was_busy && !others_ended) return std::unexpected(aborted.error());
@@ -228,7 +234,7 @@ void NativeBackend::run_to_end(const Run& run) {
   Result<RunOutcome> outcome = attempt(run);
   while (true) {
     report_warnings();
-    if (shows_queued_) publish_queues();
+    if (shows_queued_ || has_queued_messages()) publish_queues();
     {
       const std::lock_guard lock(turnover_);
       // What waits after an abort or a failure stays in sight, for the user to decide.
@@ -256,7 +262,8 @@ void NativeBackend::report_end(const Result<RunOutcome>& outcome) {
     error = outcome->error ? outcome->error->message : "run failed";
   const bool aborted = outcome ? outcome->end == RunEnd::aborted
                                : outcome.error().kind == ErrorKind::cancelled || error->contains("abort");
-  if (error) publish({{"type", "prompt_error"}, {"errorMessage", *error}});
+  // What an ending agent couldn't begin any more waits for the next one.
+  if (error && !closing().cancelled()) publish({{"type", "prompt_error"}, {"errorMessage", *error}});
   publish({{"type", "agent_settled"}, {"aborted", aborted}});
   publish({{"type", "prompt_done"}, {"aborted", aborted}});
   if (const auto on_end = std::exchange(on_run_end_, nullptr)) on_end(outcome);
@@ -290,6 +297,11 @@ void NativeBackend::publish_queues() {
   publish({{"type", "queue_update"},
            {"steering", to_json(queued->steering)},
            {"followUp", to_json(queued->follow_up)}});
+}
+
+void NativeBackend::take_over_queues(const NativeBackend& closed) {
+  harness_->take_over_queues(closed.harness());
+  if (has_queued_messages()) publish_queues();
 }
 
 Result<SessionStats> NativeBackend::stats() {

@@ -89,6 +89,8 @@ class NativeBackend {
   void publish(Json event) { around_.events->publish(SharedJson(std::move(event))); }
   /// Tells which messages wait.
   void publish_queues();
+  /// Those of the agent before this one, which is closed, go on waiting here.
+  void take_over_queues(const NativeBackend& closed);
 
   /// Of the whole conversation, all branches. Each entry is counted once, not again for every question.
   Result<SessionStats> stats();

@@ -26,9 +26,14 @@ Result<> AgentSession::wake(const Json& command) {
 }
 
 Result<Json> AgentSession::run_command(const Json& command) {
-  if (string_member(command, "type") == "reload") end_backend();
-  const Backend backend = TRY(backend_for(command));
-  return run_agent_command(*backend, command);
+  const auto type = string_member(command, "type");
+  if (type == "reload") end_backend();
+  while (true) {
+    const Backend backend = TRY(backend_for(command));
+    auto answer = run_agent_command(*backend, command);
+    // What is said to an agent that is just ending goes to the next one.
+    if (answer || type != "prompt" || !backend->closing().cancelled() || over()) return answer;
+  }
 }
 
 Result<AgentSession::Backend> AgentSession::backend_for(const Json& command) {
@@ -51,6 +56,7 @@ Result<AgentSession::Backend> AgentSession::start(const std::optional<Model>& pr
   const Backend backend = TRY(NativeBackend::start(place_, around_, model, ending_));
   TRY(apply(choices_, *backend));
   choices_ = {};
+  if (const Backend closed = std::exchange(closed_, nullptr)) backend->take_over_queues(*closed);
   backend_.with([&](Backend& running) { running = backend; });
   if (!over()) return backend;
   backend->stop();  // whoever ended the session may have come too early for this
@@ -59,8 +65,10 @@ Result<AgentSession::Backend> AgentSession::start(const std::optional<Model>& pr
 
 void AgentSession::end_backend() {
   const std::lock_guard lock(transition_);
-  const Backend backend = backend_.with([](Backend& running) { return std::exchange(running, nullptr); });
-  if (backend) backend->close();
+  Backend backend = backend_.with([](Backend& running) { return std::exchange(running, nullptr); });
+  if (!backend) return;
+  backend->close();
+  closed_ = std::move(backend);
 }
 
 std::shared_ptr<NativeBackend> AgentSession::running_backend() const {

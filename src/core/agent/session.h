@@ -52,6 +52,7 @@ class AgentSession final : public SessionWorker {
   const CancelToken ending_;
   std::mutex transition_;   // held while the agent starts or ends
   SessionChoices choices_;  // until they are made
+  Backend closed_;          // the last agent, until the next one has taken over what waits
   Guarded<Backend> backend_;
 };
 

@@ -23,7 +23,7 @@ std::string member_name(const std::string& server, const std::string& url) {
 
 Json expiry(const Json& tokens) {
   const Json& seconds = member_or_null(tokens, "expires_in");
-  return seconds.is_int64() ? Json(now_ms() + seconds.get_int64() * 1000) : Json();
+  return seconds.is_int64() ? Json(now_ms() + oauth::sane_seconds(seconds.get_int64()) * 1000) : Json();
 }
 
 /// The login as it is stored; null without one.

@@ -17,12 +17,6 @@ namespace {
 
 using Token = std::optional<std::string>;
 
-// A service may say anything.
-int64_t sane_seconds(int64_t seconds) {
-  constexpr int64_t year_5000 = 95'617'584'000;
-  return std::clamp<int64_t>(seconds, 0, year_5000);
-}
-
 Result<Account> renew_anthropic_account(const std::string& refresh, const CancelToken& cancel) {
   const oauth::Tokens tokens = TRY(oauth::renew_token(anthropic_token_server(), refresh, cancel));
   Account account = make_anthropic_account(tokens);
@@ -121,7 +115,8 @@ Account make_anthropic_account(const oauth::Tokens& tokens) {
   constexpr int64_t usual_seconds = 3600, margin_ms = 300'000;  // for slow clocks and requests under way
   return {.refresh = tokens.refresh.value_or(""),
           .access = tokens.access,
-          .expires = now_ms() + sane_seconds(tokens.expires_in.value_or(usual_seconds)) * 1000 - margin_ms};
+          .expires =
+              now_ms() + oauth::sane_seconds(tokens.expires_in.value_or(usual_seconds)) * 1000 - margin_ms};
 }
 
 // The account's token stays; what models are asked with is made from it and lasts half an hour.
@@ -145,7 +140,7 @@ Result<Account> make_copilot_account(const std::string& refresh, const CancelTok
   const Json* expires_at = find_member(json, "expires_at");
   const int64_t seconds =
       expires_at && expires_at->is_int64() ? expires_at->get_int64() : now_ms() / 1000 + 3600;
-  return Account{.refresh = refresh, .access = token, .expires = sane_seconds(seconds) * 1000};
+  return Account{.refresh = refresh, .access = token, .expires = oauth::sane_seconds(seconds) * 1000};
 }
 
 std::optional<std::string> find_account_token(const AgentPaths& paths, const std::string& provider,

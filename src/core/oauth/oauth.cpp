@@ -45,7 +45,7 @@ bool is_complete(const ServerMetadata& metadata) {
 // Services keep the document at their root. With a path, it stands for one of several customers, and comes
 // between the root and the document's name or behind it.
 std::vector<std::string> metadata_addresses(const http::Url& url, bool with_path) {
-  const std::string root = fmt::format("{}://{}", url.scheme, url.address()), place = root + "/.well-known/";
+  const std::string root = url.origin(), place = root + "/.well-known/";
   std::vector<std::string> addresses;
   if (const std::string_view path = url.path; with_path && path != "/") {
     const std::string_view tenant = path.substr(0, path.find_last_not_of('/') + 1);
@@ -200,6 +200,11 @@ std::optional<std::string> login_url(std::string_view authorization_endpoint, co
   std::string address = url->text.substr(0, url->text.find('#'));
   address += url->query.empty() ? (address.ends_with('?') ? "" : "?") : "&";
   return address + encode_pairs(query);
+}
+
+int64_t sane_seconds(int64_t seconds) {
+  constexpr int64_t year_5000 = 95'617'584'000;
+  return std::clamp<int64_t>(seconds, 0, year_5000);
 }
 
 std::optional<PastedCode> read_pasted_code(std::string_view text, BehindHash behind_hash) {

@@ -85,6 +85,9 @@ struct TokenServer {
   std::chrono::milliseconds time_limit{20'000};
 };
 
+/// A service may name any time: this one can be turned into milliseconds and added to others.
+int64_t sane_seconds(int64_t seconds);
+
 struct Tokens {
   std::string access;
   std::optional<std::string> refresh;  // absent when the old one stays valid, or there is none

@@ -8,6 +8,7 @@
 #include "core/settings/json_file.h"
 #include "http/proxy.h"
 #include "os/path.h"
+#include "os/remote_disks.h"
 
 namespace corvid {
 
@@ -172,6 +173,7 @@ JsonObject load_global_settings(const AgentPaths& paths) {
 }
 
 JsonObject load_project_settings(const std::string& project) {
+  if (!expect_disk_to_answer(project)) return {};
   return read_object(join_path(join_path(project, project_config_dir), "settings.json"));
 }
 

@@ -2,6 +2,7 @@
 
 #include "desktop/gtk/downloads.h"
 #include "desktop/gtk/window.h"
+#include "desktop/texts.h"
 #include "os/file.h"
 #include "os/path.h"
 #include "os/process.h"
@@ -46,7 +47,12 @@ Owned<WebKitWebContext> make_context(const std::string& data_directory) {
   webkit_cookie_manager_set_persistent_storage(webkit_website_data_manager_get_cookie_manager(data.get()),
                                                join_path(folder, "cookies").c_str(),
                                                WEBKIT_COOKIE_PERSISTENT_STORAGE_SQLITE);
-  return Owned<WebKitWebContext>(webkit_web_context_new_with_website_data_manager(data.get()));
+  Owned<WebKitWebContext> context(webkit_web_context_new_with_website_data_manager(data.get()));
+  // By itself the library goes by the locale, which may be "C", or not be installed.
+  const std::string language = system_language_tag();
+  const char* const languages[]{language.empty() ? "en-US" : language.c_str(), nullptr};
+  webkit_web_context_set_preferred_languages(context.get(), languages);
+  return context;
 }
 
 }  // namespace

@@ -63,7 +63,9 @@ int64_t count_context_tokens(const std::vector<SharedMessage>& messages) {
 bool was_too_long(const AssistantMessage& reply) {
   if (reply.stop_reason != StopReason::error || !reply.error_message) return false;
   const std::string error = to_lower(*reply.error_message);
-  return std::ranges::any_of(too_long_errors,
+  // "Too many tokens" for this minute is another matter, and passes.
+  return !error.contains("http error 429") &&
+         std::ranges::any_of(too_long_errors,
                              [&](std::string_view phrase) { return error.contains(phrase); });
 }
 

@@ -17,6 +17,7 @@ AssistantMessage fail_with(std::string_view error, std::string_view said = "half
 TEST(Retry, TellsPassingErrorsFromLastingOnes) {
   EXPECT_TRUE(is_retryable_assistant_error(fail_with("Overloaded")));
   EXPECT_TRUE(is_retryable_assistant_error(fail_with("503 Service Unavailable")));
+  EXPECT_TRUE(is_retryable_assistant_error(fail_with("http error 429: Too many tokens, please wait")));
   EXPECT_FALSE(is_retryable_assistant_error(fail_with("429: insufficient_quota")));
   EXPECT_FALSE(is_retryable_assistant_error(fail_with("invalid credentials")));
   EXPECT_FALSE(is_retryable_assistant_error(fail_with("prompt is too long: 250012 tokens")));

@@ -170,6 +170,15 @@ class Run {
   std::vector<QueuedMessage> unstored_;  // taken from queues and not yet part of the conversation
 };
 
+Result<AgentHarness::Operation> begin_with(AgentHarness& harness, std::vector<SharedMessage>& messages) {
+  auto operation = TRY(harness.begin_run());
+  const HarnessSettings settings = TRY(harness.settings());
+  // Large images take a while, in which the run can be aborted already.
+  for (SharedMessage& message : messages)
+    message = TRY(fit_images_of_message(message, settings.fit_images, operation.token()));
+  return operation;
+}
+
 }  // namespace
 
 RunOutcome outcome_of_reply(const SharedMessage& message) {
@@ -187,12 +196,16 @@ Result<RunOutcome> execute_run(AgentHarness& harness, AgentHarness::Operation op
 }
 
 Result<RunOutcome> start_run(AgentHarness& harness, RunRequest request) {
-  auto operation = TRY(harness.begin_run());
-  const HarnessSettings settings = TRY(harness.settings());
-  // Large images take a while, in which the run can be aborted already.
-  for (SharedMessage& message : request.messages)
-    message = TRY(fit_images_of_message(std::move(message), settings.fit_images, operation.token()));
-  return execute_run(harness, std::move(operation), std::move(request));
+  auto operation = begin_with(harness, request.messages);
+  if (operation) return execute_run(harness, *std::move(operation), std::move(request));
+  // Whoever was told that it is busy has the messages still. Else they wait, also for a harness after this.
+  if (operation.error().kind != ErrorKind::busy) {
+    std::vector<QueuedMessage> waiting;
+    for (SharedMessage& message : request.messages)
+      waiting.push_back({harness.session().next_id(), std::move(message), QueueKind::follow_up});
+    harness.queues(harness.lock_admission()).put_back(std::move(waiting));
+  }
+  return std::unexpected(std::move(operation).error());
 }
 
 }  // namespace corvid

@@ -40,7 +40,8 @@ RunOutcome outcome_of_reply(const SharedMessage& message);
 /// or written, or that the harness was closed; the next operation then picks up what the run has left.
 Result<RunOutcome> execute_run(AgentHarness& harness, AgentHarness::Operation operation, RunRequest request);
 
-/// Makes the messages' images fit, then begins a run with them.
+/// Makes the messages' images fit, then begins a run with them. When it is stopped before that, they wait as
+/// follow-ups.
 Result<RunOutcome> start_run(AgentHarness& harness, RunRequest request);
 
 }  // namespace corvid

@@ -29,6 +29,12 @@ bool is_named_for(std::string_view name, std::string_view id) {
   return name == id || (name.ends_with(id) && name[name.size() - id.size() - 1] == '_');
 }
 
+/// "2025-03-04T10-20-30-456Z_" and an id. Copies that people or other programs made are called otherwise.
+bool has_usual_name(std::string_view name) {
+  constexpr size_t time_length = 24, id_length = 36;
+  return name.size() == time_length + 1 + id_length + extension.size() && name[time_length] == '_';
+}
+
 /// Looks no further when all are found.
 std::vector<std::optional<std::string>> find_by_id(const std::string& sessions_dir,
                                                    const std::vector<std::string>& ids) {
@@ -39,19 +45,30 @@ std::vector<std::optional<std::string>> find_by_id(const std::string& sessions_d
 
   const auto folders = list_folder(sessions_dir);
   if (!folders) return found;
+  std::vector<std::string> others;
   for (const FolderEntry& folder : *folders) {
     if (missing.empty()) break;
     if (folder.kind != FileKind::folder) continue;
     const std::string path = join_path(sessions_dir, folder.name);
     const auto files = list_folder(path);
     if (!files) continue;
-    for (const FolderEntry& file : *files)
+    for (const FolderEntry& file : *files) {
       std::erase_if(missing, [&](size_t i) {
         if (is_named_for(file.name, ids[i]) && is_session_file(path, file))
           found[i] = join_path(path, file.name);
         return found[i].has_value();
       });
+      if (!has_usual_name(file.name) && is_session_file(path, file))
+        others.push_back(join_path(path, file.name));
+    }
   }
+  // They are listed by what stands in them.
+  for (auto path = others.begin(); path != others.end() && !missing.empty(); ++path)
+    if (const auto header = read_session_header(*path))
+      std::erase_if(missing, [&](size_t i) {
+        if (ids[i] == header->id) found[i] = *path;
+        return found[i].has_value();
+      });
   return found;
 }
 

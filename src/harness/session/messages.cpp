@@ -55,8 +55,11 @@ std::string bash_execution_text(const BashExecutionData& data) {
 
 // What a user would have said in its place; nothing for what no model should read.
 std::optional<UserContent> provider_content_of(const CustomMessage& message) {
-  if (message.role == custom_role::notice || message.role == custom_role::subagent_notification)
+  if (message.role == custom_role::notice || message.role == custom_role::subagent_notification) {
+    // Services refuse a message without any part, and every later request with it.
+    if (message.content.empty()) return std::nullopt;
     return UserContent(message.content);
+  }
   if (const auto data = compaction_summary_data_of(message))
     return SharedText(
         fmt::format("The conversation history before this point was compacted into the following "

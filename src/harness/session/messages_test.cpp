@@ -82,6 +82,7 @@ TEST(RepairOrphanedToolCalls, PutsCustomMessagesIntoWords) {
   EXPECT_EQ(shell(R"({"command":"ls","output":"","excludeFromContext":true})"), "-");
   EXPECT_EQ(shell(R"({"command":"ls"})"), "-");
   EXPECT_EQ(words_for({.role = "BashExecution"}), "-");
+  EXPECT_EQ(words_for({.role = "custom"}), "-");
 }
 
 }  // namespace

@@ -84,7 +84,10 @@ std::optional<Json> ask_release_feed(const CancelToken& cancel) {
                               .follow_redirects = true},
                              cancel);
   if (!response || response->status() < 200 || response->status() > 299) return std::nullopt;
-  const Json release = parse_json(response->read_all(limit).value_or("")).value_or(nullptr);
+  const std::string body = response->read_all(limit).value_or("");
+  // Whoever asked has left in the middle: that says nothing about the release.
+  if (cancel.cancelled()) return std::nullopt;
+  const Json release = parse_json(body).value_or(nullptr);
   const auto text = [&](const char* own, const char* usual) {
     const auto value = string_member(release, own);
     return value ? value : string_member(release, usual);

@@ -1,6 +1,5 @@
 // Finding the folder to work in, and showing what is there on the desktop.
 #include <cstdlib>
-#include <filesystem>
 
 #include "base/text.h"
 #include "core/git/repository.h"
@@ -17,9 +16,9 @@ namespace {
 
 /// A folder as a person types it, made absolute: "~/src", "src". What it names need not exist.
 std::string normalize_request_path(const std::string& path) {
-  std::error_code error;
-  const std::string current = std::filesystem::current_path(error);
-  return join_path(current, expand_tilde(path));
+  const std::string folder = join_path(absolute_path("."), expand_tilde(path));
+  // Sessions are kept by their folder's name: "/a/b/" is "/a/b". What ".." means, only the disk knows.
+  return std::ranges::count(split(folder, '/'), "..") > 0 ? folder : normalize_path_lexically(folder);
 }
 
 http::Response get_home(AppState&, http::Request&) {

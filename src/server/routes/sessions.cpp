@@ -60,7 +60,7 @@ http::Response search_sessions_route(AppState& state, http::Request& request) {
   const std::string_view words = trim(text);
   if (count_chars(words) > 200) return json_error_response(400, "Search query exceeds 200 characters");
   if (words.empty()) return json_response(SessionSearchResponse());
-  auto sessions = state.session_index.refresh(Detail::full);
+  auto sessions = find_sessions(state, Detail::full);
   if (!sessions) return internal_error_response(sessions.error());
   auto found = search_sessions(*std::move(sessions), words, state.said_text, request.gone);
   if (!found) return internal_error_response(found.error());

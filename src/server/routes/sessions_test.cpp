@@ -39,6 +39,18 @@ TEST_F(SessionsRoutesTest, ListingOpensTheFoldersOfSessions) {
   EXPECT_EQ(allowed_roots_snapshot(state.workspace_roots), std::vector{folder / "work"});
 }
 
+TEST_F(SessionsRoutesTest, ACopyOfAFileStandsForItsSessionOnceThatIsDeleted) {
+  const std::string file = add("one", "");
+  const std::string copy = parent_path(file) + "/one (copy).jsonl";
+  write_file(copy, read_file(file).value()).value();
+  for (const std::string& next : {file, copy}) {
+    EXPECT_EQ(ask_json("GET", "sessions").at("sessions").as_array().size(), 1);
+    EXPECT_EQ(string_member(ask_json("GET", "sessions/one"), "filePath"), next);
+    EXPECT_EQ(ask("DELETE", "sessions/one"), R"(200 {"ok":true,"deleted":1})");
+  }
+  EXPECT_EQ(ask_json("GET", "sessions").at("sessions").as_array().size(), 0);
+}
+
 TEST_F(SessionsRoutesTest, ListingKnowsWhichSubagentsHaveDied) {
   const std::pair<const char*, const char*> cases[] = {
       {"running", "interrupted"}, {"completed", "completed"}, {"paused", "paused"}};
@@ -157,7 +169,7 @@ TEST_F(SessionsRoutesTest, FoldersCanBePicked) {
   EXPECT_THAT(ask("POST", "cwd/validate", R"({"cwd":"/no/where"})"), HasSubstr("does not exist: /no/where"));
   EXPECT_FALSE(path_within_allowed_roots(state.workspace_roots, root));
   EXPECT_EQ(
-      ask("POST", "cwd/validate", fmt::format(R"({{"cwd":"{}"}})", root)),
+      ask("POST", "cwd/validate", fmt::format(R"({{"cwd":"{}/"}})", root)),
       fmt::format(R"(200 {{"success":true,"cwd":"{0}","projectRoot":"{0}","projectKey":"{0}"}})", root));
   EXPECT_TRUE(path_within_allowed_roots(state.workspace_roots, root));
 }

@@ -85,6 +85,15 @@ void BodyWriter::finish() {
       json_.member(parameter.key(), parameter.value());
 }
 
+void write_parameters(JsonWriter& json, const Json& schema) {
+  if (find_member(schema, "type") && find_member(schema, "properties"))
+    return json.member("parameters", schema);
+  JsonObject complete = schema.is_object() ? schema.get_object() : JsonObject();
+  complete.emplace("type", "object");
+  complete.emplace("properties", JsonObject());
+  json.member("parameters", complete);
+}
+
 std::string short_text_hash(std::string_view text) {
   uint32_t h1 = 0xdeadbeef, h2 = 0x41c6ce57;
   for (const char16_t unit : utf16_units(text)) {

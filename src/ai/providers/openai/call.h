@@ -42,6 +42,10 @@ class BodyWriter {
   std::vector<std::string_view> replaced_;
 };
 
+/// Writes what a tool takes. The services refuse a schema that lists no properties, as those of tools without
+/// arguments may do, and with it the whole request.
+void write_parameters(JsonWriter& json, const Json& schema);
+
 /// The same short text for the same long one.
 std::string short_text_hash(std::string_view text);
 

@@ -224,7 +224,7 @@ std::string write_body(const Model& model, const ProviderContext& context, const
             json.object("function", [&] {
               json.member("name", tool.name);
               json.member("description", tool.description);
-              json.member("parameters", *tool.parameters);
+              write_parameters(json, tool.parameters);
             });
           });
       });

@@ -50,7 +50,7 @@ TEST(CompletionsRequest, WritesAConversation) {
       R"({"role":"user","content":"Go on"},{"role":"assistant","content":"I"}],"stream":true,)"
       R"("stream_options":{"include_usage":true},"max_completion_tokens":4096,"temperature":0.5,)"
       R"("reasoning_effort":"high","tools":[{"type":"function","function":{"name":"ls","description":"Lists",)"
-      R"("parameters":{"type":"object"}}}]})");
+      R"("parameters":{"type":"object","properties":{}}}}]})");
 }
 
 TEST(CompletionsRequest, FollowsTheSwitchesOfAnEndpoint) {
@@ -82,7 +82,7 @@ TEST(CompletionsRequest, FollowsTheSwitchesOfAnEndpoint) {
           R"({"role":"user","content":"Go on"},{"role":"assistant","content":[{"type":"text","text":"I"}],)"
           R"("reasoning_content":""}],"stream":true,"max_tokens":20480,"temperature":0.2,)"
           R"("thinking":{"type":"enabled"},"tools":[{"type":"function","function":{"name":"ls",)"
-          R"("description":"Lists","parameters":{"type":"object"}}}],"store":false,"top_p":0.9})");
+          R"("description":"Lists","parameters":{"type":"object","properties":{}}}}],"store":false,"top_p":0.9})");
 }
 
 TEST(CompletionsRequest, FindsTheEndpoint) {

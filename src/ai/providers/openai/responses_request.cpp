@@ -32,7 +32,7 @@ void write_tool(JsonWriter& json, const Model& model, const Tool& tool, bool tak
     if (takes_text)
       json.member("format", grammar_format(std::get<GrammarSampling>(*tool.constrained_sampling)));
     else
-      json.member("parameters", strict_schema ? *strict_schema : *tool.parameters);
+      write_parameters(json, strict_schema ? *strict_schema : *tool.parameters);
     if (strict_schema) json.member("strict", true);
   });
 }
