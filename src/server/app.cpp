@@ -33,7 +33,9 @@ void apply_response_headers(std::string_view path, http::Headers& headers) {
   const bool api = path.starts_with("/api/");
   if (api && path.ends_with("/events")) headers.set("Deprecation", "true");
 
-  if (path.starts_with("/assets/")) {
+  // A name that is no more is answered with the page, and may come back with another version of the console.
+  const bool is_page = headers.get("Content-Type").starts_with("text/html");
+  if (path.starts_with("/assets/") && !is_page) {
     headers.set("Cache-Control", "public, max-age=31536000, immutable");
   } else if (path == "/sw.js" || path == "/manifest.webmanifest") {
     headers.set("Cache-Control", "public, max-age=0, must-revalidate");
