@@ -34,11 +34,11 @@ export class ToolRun {
 
   constructor(private readonly startedAt: number | null) {}
 
-  show({ content, details }: ToolResult): void {
-    this.result = { content: soundBlocks(content), details };
+  show(result?: ToolResult | null): void {
+    this.result = { content: soundBlocks(result?.content), details: result?.details };
   }
 
-  finish(result: ToolResult, isError: boolean): void {
+  finish(result: ToolResult | undefined, isError: boolean): void {
     this.show(result);
     this.state = !isError ? 'done' : wasCancelled(this.result) ? 'cancelled' : 'failed';
     if (this.startedAt !== null) this.milliseconds = Date.now() - this.startedAt;
