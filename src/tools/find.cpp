@@ -50,7 +50,7 @@ AgentToolOutcome run_find(const ExecutionToolContext& context, const Json& argum
   if (!tree) return std::unexpected(tree.error());
   AgentToolResult result = list_found(*tree, *glob, std::max(input.limit.value_or(1000), 1u), cancel);
   if (cancel.cancelled()) return fail_aborted(path);
-  return result;
+  return with_silent_places(std::move(result), *tree);
 }
 
 }  // namespace

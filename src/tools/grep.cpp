@@ -183,7 +183,7 @@ AgentToolOutcome run_grep(const ExecutionToolContext& context, const Json& argum
       const FolderTree tree = TRY(env.open_tree(path, cancel));
       AgentToolResult result = TreeSearch(tree, query, cancel).run();
       if (cancel.cancelled()) return fail_aborted(path);
-      return result;
+      return with_silent_places(std::move(result), tree);
     }
     default:
       return tool_failure("Path is neither a file nor a directory: " + to_utf8(path));

@@ -3,6 +3,7 @@
 #include "core/agent/session.h"
 #include "harness/session/file.h"
 #include "os/file.h"
+#include "os/remote_disks.h"
 
 namespace corvid {
 namespace {
@@ -44,6 +45,7 @@ Result<LiveSessions::Worker> LiveSessions::open(const std::string& session, cons
     } else {
       lock.unlock();
       place = TRY(locate(session));
+      TRY(expect_disk_to_answer(place->cwd));
       lock.lock();
     }
   }

@@ -26,9 +26,14 @@ Result<> AgentSession::wake(const Json& command) {
 }
 
 Result<Json> AgentSession::run_command(const Json& command) {
-  if (string_member(command, "type") == "reload") end_backend();
-  const Backend backend = TRY(backend_for(command));
-  return run_agent_command(*backend, command);
+  const auto type = string_member(command, "type");
+  if (type == "reload") end_backend();
+  while (true) {
+    const Backend backend = TRY(backend_for(command));
+    auto answer = run_agent_command(*backend, command);
+    // What is said to an agent that is just ending goes to the next one.
+    if (answer || type != "prompt" || !backend->closing().cancelled() || over()) return answer;
+  }
 }
 
 Result<AgentSession::Backend> AgentSession::backend_for(const Json& command) {
