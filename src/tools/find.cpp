@@ -10,7 +10,8 @@ namespace corvid {
 namespace {
 
 // A pattern of several names may begin to match in any folder.
-std::string glob_text(const std::string& pattern) {
+std::string glob_text(std::string_view written) {
+  const std::string pattern(drop_dot_folder(written));
   const bool anywhere =
       pattern.find('/') == std::string::npos || pattern.starts_with('/') || pattern.starts_with("**/");
   return anywhere ? pattern : "**/" + pattern;

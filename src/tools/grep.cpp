@@ -29,10 +29,11 @@ Result<Query, AgentLoopError> read_query(const GrepInput& input) {
                         .context = input.context.value_or(0),
                         .limit = std::max(input.limit.value_or(100), 1u)}};
   if (!input.glob || input.glob->empty()) return query;
-  auto glob = Glob::compile(*input.glob);
+  const std::string_view pattern = drop_dot_folder(*input.glob);
+  auto glob = Glob::compile(pattern);
   if (!glob) return invalid_arguments("grep glob invalid: " + glob.error().message);
   query.glob = *std::move(glob);
-  query.glob_has_folders = input.glob->find('/') != std::string::npos;
+  query.glob_has_folders = pattern.contains('/');
   return query;
 }
 
