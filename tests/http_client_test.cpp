@@ -280,5 +280,18 @@ TEST(Client, TakesTheProxyInForceAndHidesItsPassword) {
               AllOf(HasSubstr("connection refused by the proxy"), Not(HasSubstr("secret"))));
 }
 
+// In a process of its own, where no request has begun yet.
+TEST(ClientDeathTest, SaysSoWhenNoThreadIsLeftForIt) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto ask_without_threads = [] {
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    pthread_attr_setstacksize(&attributes, size_t{1} << 46);  // more than there is
+    pthread_setattr_default_np(&attributes);
+    std::exit(error_of(send({.url = "http://127.0.0.1:9/"}, never)).starts_with("network error") ? 0 : 1);
+  };
+  EXPECT_EXIT(ask_without_threads(), testing::ExitedWithCode(0), "");
+}
+
 }  // namespace
 }  // namespace corvid::http

@@ -125,6 +125,8 @@ class SchemaCompiler {
       names_.emplace(own, &value);
       if (!own.contains('#')) base = own;
     }
+    if (const auto anchor = string_member(value, "$anchor"))
+      names_.emplace(resolve_uri(base, fmt::format("#{}", *anchor)), &value);
     if (value.is_object())
       for (const auto& member : value.get_object()) find_names(member.value(), base);
     if (value.is_array())

@@ -115,6 +115,8 @@ TEST(JsonSchema, ChecksEachKeyword) {
        R"(1 is not of type "null")"},
       {R"({"allOf":[{"$ref":"#name"}],"x":{"$id":"#name","type":"null"}})", "null", "1",
        R"(1 is not of type "null")"},
+      {R"({"$id":"s","allOf":[{"$ref":"#name"}],"$defs":{"x":{"$anchor":"name","type":"null"}}})", "null",
+       "1", R"(1 is not of type "null")"},
       {R"({"$id":"http://h/a/root","allOf":[{"$ref":"item"},{"$ref":"/b#/x"}],"x":[{"$id":"item","type":"null"},)"
        R"({"$id":"http://h/b","x":{"$ref":"#y"},"y":{"$id":"#y"}}]})",
        "null", "[]", "[] is not of type \"null\""},

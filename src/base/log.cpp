@@ -58,6 +58,7 @@ bool set_log_filter(std::string_view text) {
     const auto prefix = equals == std::string_view::npos ? "" : trim(part.substr(0, equals));
     rules.push_back({std::string(prefix), static_cast<LogLevel>(name - level_names.begin())});
   }
+  if (rules.empty()) return false;
   LogLevel lowest = LogLevel::off;
   for (const Rule& rule : rules) lowest = std::min(lowest, rule.level);
   std::lock_guard lock(filter().mutex);

@@ -80,6 +80,7 @@ TEST(Broadcast, TellsASlowReaderHowMuchItMissed) {
 
 TEST(LogFilter, TheLongestPrefixDecides) {
   EXPECT_FALSE(set_log_filter("corvid=loud"));
+  EXPECT_FALSE(set_log_filter(""));
   ASSERT_TRUE(set_log_filter("warn,corvid=info,corvid::http=error"));
   EXPECT_TRUE(log_enabled(LogLevel::info, "corvid::server"));
   EXPECT_TRUE(log_enabled(LogLevel::info, "corvid_harness::messages"));

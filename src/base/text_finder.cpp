@@ -66,7 +66,9 @@ Translated translate_word_chars(std::string_view pattern) {
     const bool seen = was_plain || (at + 1 < pattern.size() && is_ascii_word_char(pattern[at + 1]));
     if (next == 'w')
       result.expression += in_class ? R"(\p{L}\p{M}\p{N}_)" : R"([\p{L}\p{M}\p{N}_])";
-    else if ((next == 'b' || next == 'B') && !in_class && !seen)
+    else if (next == 'W' && !in_class)
+      result.expression += R"([^\p{L}\p{M}\p{N}_])";
+    else if (!in_class && (next == 'B' || (next == 'b' && !seen)))
       result.lost_boundaries = true;
     else
       result.expression += escape;

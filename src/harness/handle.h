@@ -67,7 +67,7 @@ class HarnessHandle {
   /// False when no queue holds that message.
   Result<bool> cancel_queued_message(const std::string& id);
   Result<QueuedTexts> queued_messages() const;
-  /// Empties the steering and the follow-up queue, and returns what was in them.
+  /// Takes what people wrote out of the steering and the follow-up queue, and returns it.
   Result<QueuedTexts> clear_queue();
   /// Takes up what still waits at a harness that is closed. It comes first here.
   void take_over_queues(const HarnessHandle& closed);

@@ -33,6 +33,14 @@ TEST(HarnessHandle, QueuesOutliveTheirHarness) {
   EXPECT_EQ(test.harness.run_queued_messages().value().end, RunEnd::nothing_to_do);
 }
 
+TEST(HarnessHandle, KeepsReportsWhenPeopleTakeTheirWordsBack) {
+  HarnessFixture test;
+  ASSERT_TRUE(test.harness.steer(std::make_shared<const AgentMessage>(CustomMessage{})));
+  ASSERT_TRUE(test.harness.steer(user("mine")));
+  EXPECT_THAT(test.harness.clear_queue()->steering, ElementsAre("mine"));
+  EXPECT_THAT(test.harness.queued_messages()->steering, ElementsAre(""));
+}
+
 TEST(HarnessHandle, WhatComesAsItClosesWaitsForTheNext) {
   HarnessFixture test, next;
   ASSERT_TRUE(test.harness.steer(user("one")));

@@ -31,6 +31,8 @@ Error program_ends() {
 /// The one thread that moves all transfers. It starts with the first and ends with the process.
 class Mover {
  public:
+  /// Fails when the system has no thread left, and may be tried again. Before it, nothing can be attended.
+  static Result<> start();
   /// Looks at a transfer soon: to begin it, to go on after a pause, or to end a dropped one.
   static void attend(std::shared_ptr<Transfer> transfer);
 
@@ -74,6 +76,15 @@ Mover& Mover::instance() {
     ~Joiner() { mover->stop(); }
   } joiner;
   return *mover;
+}
+
+Result<> Mover::start() {
+  try {
+    instance();
+  } catch (const std::system_error& error) {
+    return fail("network error: no request can begin: {}", error.what());
+  }
+  return {};
 }
 
 void Mover::stop() {
@@ -212,6 +223,7 @@ Result<ClientResponse> send(ClientRequest request, const CancelToken& cancel) {
   const Arrival::Deadline head = sooner(end, after(request.request_timeout));
   const Timeout idle_timeout = request.idle_timeout;
   const auto transfer = TRY(Transfer::prepare(std::move(request), Mover::attend));
+  TRY(Mover::start());
   ClientResponse response(std::make_unique<ClientResponse::Impl>(transfer, cancel));
   response.impl_->idle_timeout = idle_timeout;
   response.impl_->end = end;

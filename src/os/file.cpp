@@ -83,8 +83,13 @@ Result<> copy_attributes(const std::string& from, const std::string& to) {
 }
 
 // Only root can give a file to another owner, but anyone to a group of theirs.
+bool take_over_owner(const std::string& path, const struct stat& old) {
+  struct stat now;
+  return (::stat(path.c_str(), &now) == 0 && now.st_uid == old.st_uid && now.st_gid == old.st_gid) ||
+         ::chown(path.c_str(), old.st_uid, old.st_gid) == 0;
+}
+
 Result<> take_over_permissions(const std::string& path, const std::string& old_path, const struct stat& old) {
-  if (::chown(path.c_str(), old.st_uid, old.st_gid) != 0) (void)!::chown(path.c_str(), -1, old.st_gid);
   if (::chmod(path.c_str(), old.st_mode & 0777) != 0) return fail_system();
   return copy_attributes(old_path, path);
 }
@@ -120,7 +125,7 @@ constexpr unsigned folder_mode(unsigned file_mode) {
 }
 static_assert(folder_mode(secret_mode) == secret_folder_mode);
 
-// For a folder that takes no new files, and for a file that is a mount point or has other names.
+// For a folder that takes no new files, and for a file that is a mount point, has other names or isn't ours.
 Result<> overwrite_file(const std::string& path, std::string_view content) {
   const OpenFile file = TRY(open_regular(path, O_WRONLY | O_TRUNC));
   TRY(write_all(file.descriptor, content));
@@ -132,11 +137,16 @@ Result<> overwrite_file(const std::string& path, std::string_view content) {
 Result<> put_in_place(const std::string& target, std::string_view content,
                       const std::optional<struct stat>& old, const std::string& temporary,
                       unsigned new_file_mode, const std::function<Result<>()>& last_look) {
-  if (old && old->st_nlink > 1) {
+  const auto overwrite = [&]() -> Result<> {
     if (last_look) TRY(last_look());
     return overwrite_file(target, content);
-  }
+  };
+  if (old && old->st_nlink > 1) return overwrite();
   TRY(write_new_file_synced(temporary, content, old ? secret_mode : new_file_mode));
+  if (old && !take_over_owner(temporary, *old)) {
+    ::unlink(temporary.c_str());
+    return overwrite();
+  }
   Result<> result;
   if (old) result = take_over_permissions(temporary, target, *old);
   if (result && last_look) result = last_look();

@@ -19,6 +19,8 @@ class FolderTree {
   Result<std::vector<FolderEntry>> list(const std::string& place) const;
   /// Opens a regular file for reading. Don't try it on other entries: pipes and devices notice.
   Result<OpenFile> open_file(const std::string& place) const;
+  /// Places of disks that answer no more. Nothing can be listed or opened there.
+  const std::set<std::string>& silent() const { return silent_; }
 
  private:
   FolderTree(Descriptor root, std::set<std::string> silent)
@@ -26,7 +28,7 @@ class FolderTree {
   Descriptor open_below(const std::string& place, int flags) const;
 
   Descriptor root_;
-  std::set<std::string> silent_;  // places of disks that answer no more
+  std::set<std::string> silent_;
 };
 
 }  // namespace corvid

@@ -7,6 +7,8 @@
 namespace corvid {
 namespace {
 
+using namespace std::chrono_literals;
+
 using Folders = std::set<std::string>;
 
 /// Never destroyed: those who wait for a folder may outlive everything else.
@@ -40,7 +42,8 @@ Folders look_for_a_while(const Folders& folders, const Look& look, size_t thread
   };
 
   TaskGroup group(cancel);
-  group.start("folder look", [round, begin, threads, over = group.token()] {
+  const CancelToken finished = cancel.child();
+  group.start("folder look", [round, begin, threads, finished, over = group.token()] {
     const auto look_at = [&](size_t i) {
       const std::string& folder = round->folders[i];
       if (!begin(*round, folder, over)) return;
@@ -52,9 +55,16 @@ Folders look_for_a_while(const Folders& folders, const Look& look, size_t thread
       });
     };
     for_each_in_parallel(round->folders.size(), look_at, threads);
+    finished.cancel();
   });
   for (size_t before = 0;;) {
-    if (group.wait_for(patience)) return {};
+    const bool in_time = !finished.sleep_for(patience);
+    if (in_time && !cancel.cancelled()) group.wait();
+    if (group.wait_for(0ms)) return {};
+    if (cancel.cancelled()) {
+      group.leave_behind();
+      return {};
+    }
     const size_t done = silent_folders().with([&](const Folders&) { return round->done; });
     if (done == std::exchange(before, done)) break;
   }

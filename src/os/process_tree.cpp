@@ -22,6 +22,7 @@ struct Process {
   pid_t parent = 0;
   pid_t session = 0;
   unsigned long long start_time = 0;  // tells it from a later process of the same id
+  char state = 0;
   auto operator<=>(const Process&) const = default;
 };
 
@@ -35,8 +36,8 @@ std::optional<Process> read_process(pid_t id) {
   const char* fields = std::strrchr(text, ')');
   Process process{.id = id};
   if (fields == nullptr ||
-      std::sscanf(fields, ") %*c %d %*d %d %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %llu",
-                  &process.parent, &process.session, &process.start_time) != 3 ||
+      std::sscanf(fields, ") %c %d %*d %d %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %llu",
+                  &process.state, &process.parent, &process.session, &process.start_time) != 4 ||
       process.session <= 0)
     return std::nullopt;
   return process;
@@ -153,7 +154,9 @@ void ProcessTree::ask_to_end() {
 void ProcessTree::wait_until(std::chrono::steady_clock::time_point until) const {
   for (const auto& [id, start_time] : known_) {
     const auto now = read_process(id);
-    if (!now || now->session != root_) continue;
+    // A zombie has ended. What may be left of it, such as a thread that waits for a dead disk, can't be
+    // helped.
+    if (!now || now->session != root_ || now->state == 'Z') continue;
     if (const Descriptor process = open_listed(id, start_time)) wait_for_end(process, until);
   }
 }

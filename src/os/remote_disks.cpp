@@ -64,14 +64,15 @@ std::optional<std::string> first_place_on(const std::string& path, const std::se
   return std::nullopt;
 }
 
-bool disk_answers(const std::string& place, std::chrono::milliseconds patience) {
+bool disk_answers(const std::string& place, std::chrono::milliseconds patience,
+                  const CancelToken& cancel = CancelToken::none()) {
   const auto answered = std::make_shared<std::atomic<bool>>(false);
   const auto ask = [answered](const std::string& place, const CancelToken&) {
     struct statfs about;
     ::statfs(place.c_str(), &about);  // an error is an answer too
     *answered = true;
   };
-  look_at_folders({place}, ask, CancelToken::none(), patience);
+  look_at_folders({place}, ask, cancel, patience);
   return *answered;
 }
 
@@ -87,14 +88,15 @@ RemoteDisks::RemoteDisks() {
   }
 }
 
-bool RemoteDisks::answer(const std::string& path) const {
-  return answer_within(patience, path);
+bool RemoteDisks::answer(const std::string& path, const CancelToken& cancel) const {
+  return answer_within(patience, path, cancel);
 }
 
-bool RemoteDisks::answer_within(std::chrono::milliseconds time, const std::string& path) const {
+bool RemoteDisks::answer_within(std::chrono::milliseconds time, const std::string& path,
+                                const CancelToken& cancel) const {
   if (places_.empty()) return true;
   const auto place = first_place_on(path, places_);
-  return !place || disk_answers(*place, time);
+  return !place || disk_answers(*place, time, cancel);
 }
 
 bool RemoteDisks::answer(const std::string& folder, const FolderEntry& entry) const {
@@ -111,9 +113,10 @@ std::set<std::string> RemoteDisks::silent_below(const std::string& folder) const
   return silent;
 }
 
-Result<> expect_disk_to_answer(const std::string& path) {
-  if (!RemoteDisks().answer(path)) return fail(ErrorKind::timed_out, "The disk doesn't answer");
-  return {};
+Result<> expect_disk_to_answer(const std::string& path, const CancelToken& cancel) {
+  if (RemoteDisks().answer(path, cancel)) return {};
+  if (cancel.cancelled()) return fail_cancelled();
+  return fail(ErrorKind::timed_out, "The disk doesn't answer");
 }
 
 }  // namespace corvid

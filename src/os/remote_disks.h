@@ -6,6 +6,7 @@
 #include <set>
 #include <string>
 
+#include "base/cancel.h"
 #include "base/result.h"
 #include "os/file.h"
 
@@ -18,19 +19,20 @@ class RemoteDisks {
 
   /// False when a path leads to one that is silent: it is asked, and gets a few seconds. Once it has been
   /// silent, it gets none until it answers again.
-  bool answer(const std::string& path) const;
+  bool answer(const std::string& path, const CancelToken& cancel = CancelToken::none()) const;
   /// The same for what a folder holds that does answer: quick, as most of it lies on the same disk.
   bool answer(const std::string& folder, const FolderEntry& entry) const;
   /// Where silent ones are mounted below a folder without links in its path, as paths from there.
   std::set<std::string> silent_below(const std::string& folder) const;
 
  private:
-  bool answer_within(std::chrono::milliseconds time, const std::string& path) const;
+  bool answer_within(std::chrono::milliseconds time, const std::string& path,
+                     const CancelToken& cancel = CancelToken::none()) const;
 
   std::set<std::string> places_;
 };
 
 /// Fails with the kind timed_out when a path leads to a silent one.
-Result<> expect_disk_to_answer(const std::string& path);
+Result<> expect_disk_to_answer(const std::string& path, const CancelToken& cancel = CancelToken::none());
 
 }  // namespace corvid

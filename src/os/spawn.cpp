@@ -17,6 +17,7 @@
 #include "os/child_guard.h"
 #include "os/error.h"
 #include "os/path.h"
+#include "os/remote_disks.h"
 
 namespace corvid {
 namespace {
@@ -187,7 +188,8 @@ Result<pid_t> start_program(const ProcessCommand& command, Start start) {
   for (const auto& [name, value] : environment) variables.push_back(fmt::format("{}={}", name, value));
   start.environment = TRY(pointers_to(variables));
   if (!command.directory.empty()) {
-    // Opened here, so that a dead network folder holds up this caller only.
+    TRY(expect_disk_to_answer(command.directory));
+    // Opened here, so that a folder that dies just now holds up this caller only.
     const int directory = open(system_path(command.directory), O_PATH | O_DIRECTORY | O_CLOEXEC);
     start.directory = keep_above_streams(directory);
     if (!start.directory || faccessat(start.directory.get(), ".", X_OK, AT_EACCESS) != 0)

@@ -1,7 +1,9 @@
 #include "server/app.h"
 
 #include "http/compress.h"
+#include "http/query.h"
 #include "server/auth.h"
+#include "server/responses.h"
 
 namespace corvid::server {
 namespace {
@@ -10,13 +12,30 @@ bool is_api_path(std::string_view path) {
   return path == "/api" || path.starts_with("/api/");
 }
 
+struct ProjectQuery {
+  std::optional<std::string> cwd;
+  static const FieldList fields;
+};
+constexpr Field project_query_fields[]{field<&ProjectQuery::cwd>("cwd")};
+constexpr FieldList ProjectQuery::fields = project_query_fields;
+
+/// What is asked about a project looks into its folder. A browser has few connections, and some that wait for
+/// ever would hold up all that it asks.
+Result<void, http::Response> expect_project_disk(const http::Request& request) {
+  const auto query = http::read_query<ProjectQuery>(request);
+  if (query && query->cwd && query->cwd->starts_with('/')) return expect_disk(*query->cwd);
+  return {};
+}
+
 }  // namespace
 
 void apply_response_headers(std::string_view path, http::Headers& headers) {
   const bool api = path.starts_with("/api/");
   if (api && path.ends_with("/events")) headers.set("Deprecation", "true");
 
-  if (path.starts_with("/assets/")) {
+  // A name that is no more is answered with the page, and may come back with another version of the console.
+  const bool is_page = headers.get("Content-Type").starts_with("text/html");
+  if (path.starts_with("/assets/") && !is_page) {
     headers.set("Cache-Control", "public, max-age=31536000, immutable");
   } else if (path == "/sw.js" || path == "/manifest.webmanifest") {
     headers.set("Cache-Control", "public, max-age=0, must-revalidate");
@@ -51,8 +70,10 @@ http::Response App::handle(http::Request& request) const {
 http::Response App::dispatch(http::Request& request) const {
   auto match = router_.match(request.method, request.path);
   if (match.row) {
+    const Route& route = routes_[*match.row];
+    if (route.waits != Waits::never) TRY_OR_ANSWER(expect_project_disk(request));
     request.parameters = std::move(match.parameters);
-    return routes_[*match.row].handle(state_, request);
+    return route.handle(state_, request);
   }
   if (!match.allowed_methods.empty()) {
     http::Response response = json_error_response(405, "Method not allowed");

@@ -10,7 +10,7 @@
 
 namespace corvid::server {
 
-/// Sets the headers that depend on the path alone, in place of any that the handler gave.
+/// Sets the headers that depend on the path, in place of any that the handler gave.
 void apply_response_headers(std::string_view path, http::Headers& headers);
 
 /// A request passes the access guard, then reaches its route or one of the two fallbacks: the

@@ -48,7 +48,7 @@ TEST_F(AppTest, AnswersOnEveryPath) {
       {"GET", "/manifest.webmanifest", 200, "application/manifest+json", revalidate},
       {"GET", "/", 200, "text/html", page_cache},
       {"GET", "/sessions/abc", 200, "text/html", page_cache},
-      {"GET", "/assets/missing.js", 200, "text/html", "public, max-age=31536000, immutable"},
+      {"GET", "/assets/missing.js", 200, "text/html", page_cache},
       {"GET", "/a/../b", 404, "text/plain; charset=utf-8", page_cache},
       {"GET", "/a//b", 404, "text/plain; charset=utf-8", page_cache},
   };

@@ -25,7 +25,7 @@ FsResult<std::string> HarnessEnv::resolve_path(const std::string& path, const Ca
 FsResult<std::string> HarnessEnv::reach(const std::string& path, const CancelToken& cancel, RootUse use,
                                         LastLink last_link) const {
   std::string resolved = TRY(resolve_path(path, cancel));
-  TRY(at_path(expect_disk_to_answer(resolved), resolved));
+  TRY(at_path(expect_disk_to_answer(resolved, cancel), resolved));
   const std::string place =
       last_link == LastLink::followed
           ? absolute_normalized_path(resolved)

@@ -48,6 +48,7 @@ class FileSearcher {
       return old_size + count.value_or(0);
     });
     const size_t added = TRY(count);
+    if (offset_ == 0 && text_.starts_with(byte_order_mark)) text_.erase(0, byte_order_mark.size());
     offset_ += added;
     ended_ = added < size;
     unify_line_ends(old_size);

@@ -10,7 +10,8 @@ namespace corvid {
 namespace {
 
 // A pattern of several names may begin to match in any folder.
-std::string glob_text(const std::string& pattern) {
+std::string glob_text(std::string_view written) {
+  const std::string pattern(drop_dot_folder(written));
   const bool anywhere =
       pattern.find('/') == std::string::npos || pattern.starts_with('/') || pattern.starts_with("**/");
   return anywhere ? pattern : "**/" + pattern;
@@ -50,7 +51,7 @@ AgentToolOutcome run_find(const ExecutionToolContext& context, const Json& argum
   if (!tree) return std::unexpected(tree.error());
   AgentToolResult result = list_found(*tree, *glob, std::max(input.limit.value_or(1000), 1u), cancel);
   if (cancel.cancelled()) return fail_aborted(path);
-  return result;
+  return with_silent_places(std::move(result), *tree);
 }
 
 }  // namespace

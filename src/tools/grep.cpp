@@ -29,10 +29,11 @@ Result<Query, AgentLoopError> read_query(const GrepInput& input) {
                         .context = input.context.value_or(0),
                         .limit = std::max(input.limit.value_or(100), 1u)}};
   if (!input.glob || input.glob->empty()) return query;
-  auto glob = Glob::compile(*input.glob);
+  const std::string_view pattern = drop_dot_folder(*input.glob);
+  auto glob = Glob::compile(pattern);
   if (!glob) return invalid_arguments("grep glob invalid: " + glob.error().message);
   query.glob = *std::move(glob);
-  query.glob_has_folders = input.glob->find('/') != std::string::npos;
+  query.glob_has_folders = pattern.contains('/');
   return query;
 }
 
@@ -183,7 +184,7 @@ AgentToolOutcome run_grep(const ExecutionToolContext& context, const Json& argum
       const FolderTree tree = TRY(env.open_tree(path, cancel));
       AgentToolResult result = TreeSearch(tree, query, cancel).run();
       if (cancel.cancelled()) return fail_aborted(path);
-      return result;
+      return with_silent_places(std::move(result), tree);
     }
     default:
       return tool_failure("Path is neither a file nor a directory: " + to_utf8(path));

@@ -59,4 +59,11 @@ AgentToolResult ListAnswer::result(std::string limit_note, ListDetails details) 
   return text_result(answer, to_json(details));
 }
 
+AgentToolResult with_silent_places(AgentToolResult result, const FolderTree& tree) {
+  for (const std::string& place : tree.silent())
+    result.content.push_back(
+        TextContent{fmt::format("[{}/ was left out: its disk doesn't answer]", to_utf8(place))});
+  return result;
+}
+
 }  // namespace corvid

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "agent/tool.h"
+#include "os/folder_tree.h"
 #include "tools/truncation.h"
 
 namespace corvid {
@@ -49,5 +50,8 @@ class ListAnswer {
   std::string beginning_;
   LineTotals totals_;
 };
+
+/// What was found in a tree, with a note on the parts of it that nobody can search now.
+AgentToolResult with_silent_places(AgentToolResult result, const FolderTree& tree);
 
 }  // namespace corvid

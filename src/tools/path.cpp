@@ -53,4 +53,10 @@ FsResult<std::string> resolve_tool_path(const HarnessEnv& env, std::string_view 
   return env.resolve_path(written, cancel);
 }
 
+std::string_view drop_dot_folder(std::string_view pattern) {
+  while (skip_prefix(pattern, "./")) {
+  }
+  return pattern;
+}
+
 }  // namespace corvid

@@ -17,4 +17,7 @@ std::string normalize_tool_path_text(std::string_view text);
 FsResult<std::string> resolve_tool_path(const HarnessEnv& env, std::string_view text,
                                         const CancelToken& cancel);
 
+/// A pattern for the paths below a folder, none of which begins with "./".
+std::string_view drop_dot_folder(std::string_view pattern);
+
 }  // namespace corvid

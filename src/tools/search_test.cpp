@@ -127,7 +127,7 @@ TEST_F(Search, GrepShowsMatchingLines) {
   write("bytes", "one\xFF");
   write(".git/config", "one");
   write(".github/x", "a.b axb");
-  write("ru.log", "скажи: привет, мир\nприветы");
+  write("ru.log", "\uFEFFскажи: привет, мир\nприветы");
   const std::pair<const char*, std::string> cases[] = {
       {R"({"pattern": "one"})", "a.txt:1: one"},
       {R"({"pattern": "^t.*[eo]$"})", "a.txt:2: two\na.txt:3: three"},
@@ -138,6 +138,8 @@ TEST_F(Search, GrepShowsMatchingLines) {
       {R"({"pattern": "ONE", "ignoreCase": true})", "a.txt:1: one\nsub/b.md:1: One two"},
       {R"({"pattern": "\\bпривет\\b"})", "ru.log:1: скажи: привет, мир"},
       {R"({"pattern": "^\\w+$", "glob": "ru*"})", "ru.log:2: приветы"},
+      {R"({"pattern": "^скажи\\W", "glob": "./ru*"})", "ru.log:1: скажи: привет, мир"},
+      {R"({"pattern": "е\\W", "glob": "ru*"})", "No matches found"},
       {R"({"pattern": "a.b", "literal": true})", ".github/x:1: a.b axb"},
       {R"({"pattern": "w[O]", "path": "sub/b.md", "ignoreCase": true})", "b.md:1: One two"},
       {R"({"pattern": "One", "glob": "sub/*.md"})", "sub/b.md:1: One two"},
@@ -193,6 +195,7 @@ TEST_F(Search, FindTakesPatternsForNamesAndPaths) {
   const std::pair<const char*, std::string> cases[] = {
       {R"({"pattern": "*.ts"})", "a.ts\nx\uFFFD.ts\nb/c.ts\nB/x/c.ts"},
       {R"({"pattern": "x/c.ts"})", "B/x/c.ts"},
+      {R"({"pattern": "./b/*.ts"})", "b/c.ts"},
       {R"({"pattern": "**/{a,c}.ts", "path": "b"})", "c.ts"},
       {R"({"pattern": "/a.ts"})", "No files found matching pattern"},
       {R"({"pattern": "x"})", "No files found matching pattern"},

@@ -8,6 +8,7 @@
 #include "os/file.h"
 #include "os/path.h"
 #include "os/process.h"
+#include "os/remote_disks.h"
 #include "tools/tail_buffer.h"
 
 namespace corvid {
@@ -102,6 +103,9 @@ Result<ShellCommandOutput, ExecError> run_shell_command(const std::string& comma
     child_options.timeout = std::chrono::nanoseconds(std::llround(*options.timeout_seconds * 1e9));
   }
   const std::string bash = TRY(find_bash(options.shell_path));
+  if (const auto disk = expect_disk_to_answer(options.directory, cancel); !disk)
+    return fail_exec(cancel.cancelled() ? ExecErrorKind::aborted : ExecErrorKind::spawn_error,
+                     disk.error().message);
   if (!exists(options.directory))
     return fail_exec(ExecErrorKind::spawn_error, "Working directory does not exist: " + options.directory);
 

@@ -71,7 +71,10 @@ test('a newcomer signs in with an account, though the page was gone meanwhile', 
   const url = `http://127.0.0.1:${provider.address().port}`;
   const bench = await openWorkbench({
     isNew: true,
-    prepare: ({ keep, service }) => keep('models.json', { providers: { anthropic: service } }),
+    prepare: ({ keep, service }) => {
+      keep('models.json', { providers: { anthropic: service } });
+      keep('settings.json', { enabledModels: ['openai/gpt-5'] }); // of an earlier time: the new ones are wanted too
+    },
     environment: {
       CORVID_ANTHROPIC_CLIENT_ID: 'us',
       CORVID_ANTHROPIC_LOGIN_URL: url,

@@ -108,6 +108,19 @@ test('on a phone Enter begins a line, and nothing lies where nobody sees it', as
   await page.getByRole('article', { name: 'Agent' }).getByRole('button', { name: 'Actions' }).tap();
   await page.getByRole('button', { name: 'New session from here' }).waitFor();
   assert.equal(page.url(), address);
+  // The message box gets smaller when it is left, and what stands above it moves.
+  await bench.ask('/script', { parts: [{ say: 'Busy.' }, { wait: 'told' }] });
+  await message.fill('Three');
+  await press('Send');
+  await see('Busy.');
+  await message.fill('Four');
+  await press('Steer');
+  await message.tap();
+  const takeBack = page.getByRole('button', { name: 'Take back' });
+  await takeBack.tap();
+  await takeBack.waitFor({ state: 'detached' });
+  assert.equal(await message.inputValue(), 'Four');
+  await bench.ask('/open/told');
   // What is chosen in the box lies beneath nothing.
   await press('Show sessions');
   await press('Search');

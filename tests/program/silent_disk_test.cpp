@@ -82,6 +82,22 @@ TEST_F(SilentDiskTest, HoldsUpNobodyWhoLooksElsewhere) {
   EXPECT_EQ(program.get(request("/disk/file", "read")).status, 504);
 }
 
+// Its project can't be worked on, but what was said there is kept elsewhere.
+TEST_F(SilentDiskTest, KeepsNoConversationFromBeingRead) {
+  const std::string project = program.home() + "/disk", id = "11111111-1111-4111-8111-111111111111";
+  write_file(fmt::format("{}/sessions/project/2026_{}.jsonl", program.agent_directory(), id),
+             fmt::format(R"({{"type":"session","version":3,"timestamp":"","id":"{}","cwd":"{}"}})"
+                         "\n"
+                         R"({{"type":"message","id":"1","message":{{"role":"user","content":"Hello"}}}})"
+                         "\n",
+                         id, project))
+      .value();
+  EXPECT_THAT(program.get("/api/sessions/" + id).body, testing::HasSubstr("Hello"));
+  EXPECT_EQ(program.get("/api/git/status?cwd=" + project).status, 504);
+  EXPECT_THAT(program.post("/api/agent/" + id, {{"type", "prompt"}, {"message", "Go on"}}).body,
+              testing::HasSubstr("The disk doesn't answer"));
+}
+
 // Whoever waits for it can't be ended, not even by the system.
 TEST_F(SilentDiskTest, HoldsUpNoEnd) {
   const std::string url = program.url();

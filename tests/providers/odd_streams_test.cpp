@@ -245,6 +245,7 @@ TEST(JsonInPlaceOfAStream, TellsItsReason) {
       {R"({"error": "Not now"})", "Not now"},
       {R"({"id": 1})", R"(the service sent no stream but: {"id": 1})"},
       {"<html>Sign in</html>", "the service sent no stream but: <html>Sign in</html>"},
+      {"No credit left", "the service sent no stream but: No credit left"},
       {"data: {\"error\": {\"message\": \"No credit\"}}\n\n", "No credit"},
   };
   for (const std::string_view api : {anthropic, completions, responses})

@@ -44,6 +44,12 @@ export class Outbox {
   /** As it was sent: the queue tells only texts. */
   private waiting: Draft[] = [];
 
+  /** Of the queue, what people wrote. Reports of sub-agents wait there as well, without a text. */
+  get written(): Queue {
+    const isWritten = (text: string) => text !== '' || this.waiting.some((draft) => draft.text === '');
+    return { steering: this.queue.steering.filter(isWritten), followUp: this.queue.followUp.filter(isWritten) };
+  }
+
   add(draft: Draft, isQueued: boolean): void {
     if (isQueued) this.waiting.push(draft);
     else this.sending = [...this.sending, draft];

@@ -42,7 +42,10 @@ Result<std::optional<http::SseEvent>> SseReader::next_event() {
     }
     if (parser_.finished()) {
       const std::string_view text = trim(opening_);
-      if (!has_events_ && text.find_first_of("{[<") == 0) return fail("{}", describe_refusal(to_utf8(text)));
+      const bool is_stream =
+          response_.headers().find_text("Content-Type").value_or("").contains("event-stream");
+      if (!has_events_ && !text.empty() && (!is_stream || text.find_first_of("{[<") == 0))
+        return fail("{}", describe_refusal(to_utf8(text)));
       return std::nullopt;
     }
     if (parser_.unfinished_size() > event_limit)

@@ -19,7 +19,7 @@ class SseReader {
       : response_(std::move(response)), reply_(reply), cancel_(std::move(cancel)) {}
 
   /// Nothing at the end of the stream. Error texts are fit for people; kind cancelled when the token
-  /// has fired. JSON or a page in place of a stream is an error with the reason that stands in it.
+  /// has fired. Anything else in place of a stream is an error with the reason that stands in it.
   Result<std::optional<http::SseEvent>> next_event();
 
  private:

@@ -11,6 +11,7 @@
 #include "harness/error.h"
 #include "harness/session/durable_store.h"
 #include "harness/session/entry_line.h"
+#include "os/remote_disks.h"
 #include "tools/inline_images.h"
 
 namespace corvid {
@@ -53,6 +54,7 @@ NativeBackend::~NativeBackend() {
 }
 
 Result<> NativeBackend::assemble(const std::optional<Model>& preferred, const CancelToken& cancel) {
+  TRY(expect_disk_to_answer(place_.cwd, cancel));
   const SessionHandle session = TRY(open_durable_session_store(around_.paths.sessions_dir, place_.file));
   if (cancel.cancelled()) return fail(ErrorKind::cancelled, "The start of the session's agent was cancelled");
   auto model = preferred ? preferred : choose_model(around_.paths, *session);
@@ -97,11 +99,13 @@ HarnessSettings NativeBackend::collect_settings(const SessionStorage& session, M
 }
 
 Result<> NativeBackend::choose_tools(std::optional<std::vector<std::string>> names) {
+  TRY(expect_disk_to_answer(place_.cwd));
   equipment_->choose(std::move(names));
   return harness_->change_settings([&](HarnessSettings& settings) { equipment_->apply_to(settings); });
 }
 
 Result<> NativeBackend::complete_tools(Equipment::Late which, const CancelToken& cancel) {
+  TRY(expect_disk_to_answer(place_.cwd, cancel));
   if (!TRY(equipment_->fetch_late_tools(which, cancel))) return {};
   return harness_->change_settings([&](HarnessSettings& settings) { equipment_->apply_to(settings); });
 }

@@ -4,6 +4,7 @@
 #include "core/agent/session.h"
 #include "harness/session/file.h"
 #include "os/file.h"
+#include "os/remote_disks.h"
 
 namespace corvid {
 namespace {
@@ -45,6 +46,7 @@ Result<LiveSessions::Worker> LiveSessions::open(const std::string& session, cons
     } else {
       lock.unlock();
       place = TRY(locate(session));
+      TRY(expect_disk_to_answer(place->cwd));
       lock.lock();
     }
   }

@@ -27,6 +27,11 @@ struct Answer {
   std::string url;
 
   bool ok() const { return status >= 200 && status < 300; }
+  /// Some servers refuse with a status of success, or have a page for every address.
+  bool is_refusal() const {
+    return !ok() || trim(text).starts_with('<') ||
+           !member_or_null(parse_json(text).value_or(nullptr), "error").is_null();
+  }
 };
 
 std::string without_slashes(std::string_view url) {
@@ -192,10 +197,11 @@ Result<ConnectionTest> test_model(const ProviderConnection& connection, std::str
   };
   const Question usual = usual_question(connection, model);
   Answer answer = TRY(put(usual));
-  if (const Question again = session_question(connection, model); !answer.ok() && again.url != usual.url)
+  if (const Question again = session_question(connection, model);
+      answer.is_refusal() && again.url != usual.url)
     answer = TRY(put(again));
   const auto latency = std::chrono::floor<std::chrono::milliseconds>(Clock::now() - start);
-  return ConnectionTest{answer.ok(), latency.count(), answer.status,
+  return ConnectionTest{!answer.is_refusal(), latency.count(), answer.status,
                         std::string(first_chars(answer.text, 300))};
 }
 

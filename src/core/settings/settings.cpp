@@ -8,6 +8,7 @@
 #include "core/settings/json_file.h"
 #include "http/proxy.h"
 #include "os/path.h"
+#include "os/remote_disks.h"
 
 namespace corvid {
 
@@ -172,6 +173,7 @@ JsonObject load_global_settings(const AgentPaths& paths) {
 }
 
 JsonObject load_project_settings(const std::string& project) {
+  if (!expect_disk_to_answer(project)) return {};
   return read_object(join_path(join_path(project, project_config_dir), "settings.json"));
 }
 
@@ -258,12 +260,14 @@ AgentsSettings load_agents_settings(const AgentPaths& paths) {
 }
 
 static Result<> change_agents_settings(const AgentPaths& paths, std::string_view key, Json value) {
-  TRY(change_json_file(agents_settings_json_path(paths), [&](JsonObject& settings) -> Result<> {
-    settings["version"] = 1;
-    settings[key] = std::move(value);
-    return {};
-  }));
-  return {};
+  const auto changed =
+      change_json_file(agents_settings_json_path(paths), [&](JsonObject& settings) -> Result<> {
+        settings["version"] = 1;
+        settings[key] = std::move(value);
+        return {};
+      });
+  // A damaged file makes no request invalid.
+  return changed ? Result<>() : fail("{}", changed.error().message);
 }
 
 Result<> set_subagents_enabled(const AgentPaths& paths, bool enabled) {
@@ -282,9 +286,9 @@ Result<> set_builtin_profile_disabled(const AgentPaths& paths, std::string_view 
   TRY(change_json_file(agents_settings_json_path(paths), [&](JsonObject& settings) -> Result<> {
     std::vector<std::string> names;
     if (const Json* stored = settings.if_contains("disabledBuiltIns")) take(*stored, names);
-    const auto is_wanted = [&](std::string_view held) {
-      return equals_ignoring_ascii_case(trim(held), wanted);
-    };
+    for (std::string& held : names) held = std::string(trim(held));
+    std::erase(names, "");
+    const auto is_wanted = [&](std::string_view held) { return equals_ignoring_ascii_case(held, wanted); };
     if (std::ranges::any_of(names, is_wanted) == disabled) return {};
     std::erase_if(names, is_wanted);
     if (disabled) names.push_back(wanted);

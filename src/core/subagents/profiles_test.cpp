@@ -102,8 +102,13 @@ TEST_F(ProfilesTest, OfAProjectDontReachBeyondIt) {
 }
 
 TEST_F(ProfilesTest, SettingsAreNeverReplacedWhenDamaged) {
+  write("agent/agents/settings.json", R"({"disabledBuiltIns": [" explore ", "", 5]})");
+  ASSERT_TRUE(set_agent_profile_enabled(places, "builtin", "plan", false));
+  EXPECT_THAT(text_of("agent/agents/settings.json"),
+              testing::HasSubstr("[\n    \"explore\",\n    \"plan\"\n"));
   write("agent/agents/settings.json", "{ not json");
   EXPECT_FALSE(set_subagents_enabled(paths, true));
+  EXPECT_NE(set_subagent_max_concurrent(paths, 3).error().kind, ErrorKind::invalid);
   EXPECT_EQ(text_of("agent/agents/settings.json"), "{ not json");
   EXPECT_EQ(set_subagent_max_concurrent(paths, 33).error().message,
             "maxConcurrent must be an integer between 1 and 32");

@@ -16,6 +16,8 @@ constexpr std::string_view too_long_errors[] = {
     "input token count",  "maximum prompt length",
     "too many tokens",    "reduce the length of the messages",
     "request_too_large",  "http error 413",
+    "prompt token count", "model token limit",
+    "prompt exceeds max", "range of input length",
 };
 
 // The texts that a person or a tool brought: they can be of any length.

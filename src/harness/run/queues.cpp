@@ -73,8 +73,13 @@ bool MessageQueues::cancel(const std::string& id) {
 
 std::vector<QueuedMessage> MessageQueues::clear() {
   std::vector<QueuedMessage> cleared;
-  for (const QueueKind queue : {QueueKind::steer, QueueKind::follow_up})
-    std::ranges::move(std::exchange(queues_[index(queue)], {}), std::back_inserter(cleared));
+  for (const QueueKind queue : {QueueKind::steer, QueueKind::follow_up}) {
+    std::deque<QueuedMessage>& items = queues_[index(queue)];
+    const auto written = std::ranges::stable_partition(
+        items, [](const QueuedMessage& item) { return !std::holds_alternative<UserMessage>(*item.message); });
+    std::ranges::move(written, std::back_inserter(cleared));
+    items.erase(written.begin(), written.end());
+  }
   for (const QueuedMessage& item : cleared) record_cancelled(item.id);
   return cleared;
 }

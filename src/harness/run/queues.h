@@ -34,7 +34,8 @@ class MessageQueues {
   void put_back(std::vector<QueuedMessage> messages);
 
   bool cancel(const std::string& id);
-  /// Empties the queues of the run: steering and follow-up.
+  /// Empties the queues of the run, steering and follow-up, of what people wrote. They could send it again,
+  /// but not a sub-agent's report.
   std::vector<QueuedMessage> clear();
 
   const std::deque<QueuedMessage>& waiting(QueueKind queue) const { return queues_[index(queue)]; }

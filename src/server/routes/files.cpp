@@ -297,7 +297,6 @@ http::Response get_file_index(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<FileIndexQuery>(request));
   const std::string folder = query.cwd.value_or("");
   if (!folder.starts_with('/')) return json_error_response(400, "cwd must be an absolute path");
-  TRY_OR_ANSWER(expect_disk(folder));
   if (!path_within_allowed_roots(state.workspace_roots, folder)) return access_denied();
   if (!is_folder(folder)) return json_error_response(404, "Directory not found");
   const FileIndex index = build_file_index(folder, query.q.value_or(""), request.gone);

@@ -83,7 +83,6 @@ class MessagesWriter {
 
   void write_reply(const AssistantMessage& reply) {
     const bool own = is_own_reply(reply, model_);
-    own_calls_ = own;
     const Content* const answer_end = reply.content.data() + size_with_answer(reply.content);
     write_message("assistant", [&] {
       for (const Content& block : reply.content) {
@@ -113,12 +112,11 @@ class MessagesWriter {
 
   void write_call(const ToolCall& call) {
     write_block("tool_use", [&] {
-      json_.member("id", call_id(call.id));
+      json_.member("id", sanitize_call_id(call.id));
       json_.member("name", call.name);
       json_.member("input", object_arguments(call));
     });
   }
-  std::string call_id(const std::string& id) const { return own_calls_ ? id : sanitize_call_id(id); }
 
   void write_results(const std::vector<const ToolResultMessage*>& results) {
     write_message("user", [&] {
@@ -147,7 +145,7 @@ class MessagesWriter {
     std::string joined;
     const auto& content = readable_content(model_, result.content, omitted_tool_image, replaced);
     write_block("tool_result", [&] {
-      json_.member("tool_use_id", call_id(result.tool_call_id));
+      json_.member("tool_use_id", sanitize_call_id(result.tool_call_id));
       json_.key("content");
       if (!loaded.empty())
         json_.array([&] {
@@ -197,7 +195,6 @@ class MessagesWriter {
   const Model& model_;
   std::set<std::string_view> deferred_tools_;
   size_t count_ = 0;
-  bool own_calls_ = true;  // whether the latest reply's ids are the model's own
   // Where the last message takes the cache point, and where its text begins if it is a plain one; or zero.
   size_t cache_point_ = 0;
   size_t plain_text_ = 0;

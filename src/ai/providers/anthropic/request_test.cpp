@@ -54,9 +54,10 @@ TEST(AnthropicRequest, WritesAConversation) {
       .system_prompt = "Be \"brief\".",
       .messages = {user("Hi"), user(" "),
                    reply({ThinkingContent{"Hm", "sig"}, ThinkingContent{"?", "data", true}, TextContent{"I"},
-                          TextContent{"\n"}, ToolCall{"1", "read", Json{{"a", 1.0}}}, ToolCall{"2", "ls"}}),
+                          TextContent{"\n"}, ToolCall{"1", "read", Json{{"a", 1.0}}},
+                          ToolCall{"ls:2", "ls"}}),
                    result("1", {TextContent{"x"}, TextContent{"y"}}),
-                   result("2", {TextContent{"x"}, ImageContent{"AA", "image/png"}}), user("Go on")},
+                   result("ls:2", {TextContent{"x"}, ImageContent{"AA", "image/png"}}), user("Go on")},
       .tools = {{.name = "read",
                  .description = "Reads",
                  .parameters = parse_json(R"({"properties":{},"x":1})").value()},
@@ -68,9 +69,9 @@ TEST(AnthropicRequest, WritesAConversation) {
       R"({"model":"m","messages":[{"role":"user","content":"Hi"},{"role":"assistant","content":[)"
       R"({"type":"thinking","thinking":"Hm","signature":"sig"},{"type":"redacted_thinking","data":"data"},)"
       R"({"type":"text","text":"I"},{"type":"tool_use","id":"1","name":"read","input":{"a":1.0}},)"
-      R"({"type":"tool_use","id":"2","name":"ls","input":{}}]},{"role":"user","content":[)"
+      R"({"type":"tool_use","id":"ls_2","name":"ls","input":{}}]},{"role":"user","content":[)"
       R"({"type":"tool_result","tool_use_id":"1","content":"x\ny","is_error":false},)"
-      R"({"type":"tool_result","tool_use_id":"2","content":[{"type":"text","text":"x"},{"type":"image",)"
+      R"({"type":"tool_result","tool_use_id":"ls_2","content":[{"type":"text","text":"x"},{"type":"image",)"
       R"("source":{"type":"base64","media_type":"image/png","data":"AA"}}],"is_error":false}]},)"
       R"({"role":"user","content":[{"type":"text","text":"Go on","cache_control":{"type":"ephemeral"}}]}],)"
       R"("max_tokens":64000,"stream":true,"system":[{"type":"text","text":"Be \"brief\".",)"
