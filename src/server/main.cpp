@@ -29,7 +29,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto sweep_interval = 30s;
-constexpr auto stop_time = 1900ms;    // for all of the end
+constexpr auto stop_time = 1800ms;    // for all of the end, but for a moment of the process in front
 constexpr auto drain_time = 1500ms;   // of it for answers under way
 constexpr auto goodbye_time = 250ms;  // and for streams, once they know
 
