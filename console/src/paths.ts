@@ -1,4 +1,5 @@
 // Files that models name in what they say, as `src/station.ts` or `src/station.ts:42`.
+import { decoded } from './router.svelte';
 import { openFile } from './stores/folder.svelte';
 
 const named = /^(?!\w+:\/\/)((?:[\w@.~+-]*\/)*[\w@.+-]*\.[a-z]\w{0,9})(?::(\d+)(?::\d+|-\d+)?)?$/i;
@@ -14,7 +15,7 @@ export function fileIn(text: string): { path: string; line: number } | null {
 
 /** Where a link leads when its address is a file's, not a page's. */
 function fileOf(link: HTMLAnchorElement): { path: string; line: number } | null {
-  const address = decodeURI(link.getAttribute('href') ?? '');
+  const address = decoded(link.getAttribute('href') ?? '', decodeURI);
   if (/^(\w+:|\/\/|#|$)/.test(address)) return null;
   const [path = '', line] = address.split(/#L?/);
   return { path, line: Number(line) || 0 };

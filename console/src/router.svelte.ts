@@ -5,10 +5,19 @@ let query = $state.raw(new URLSearchParams());
 let moves = $state(0);
 let isFresh = $state(false);
 
+/** People and models write addresses too. One that nobody can read stays as it is. */
+export function decoded(address: string, decode = decodeURIComponent): string {
+  try {
+    return decode(address);
+  } catch {
+    return address;
+  }
+}
+
 function look(): void {
   moves++;
   path = location.pathname;
-  entry = decodeURIComponent(location.hash.slice(1));
+  entry = decoded(location.hash.slice(1));
   query = new URLSearchParams(location.search);
 }
 look();
@@ -24,7 +33,7 @@ export const router = {
   /** The session that the address names. */
   get session(): string | null {
     const match = /^\/sessions\/([^/]+)$/.exec(path);
-    return match?.[1] ? decodeURIComponent(match[1]) : null;
+    return match?.[1] ? decoded(match[1]) : null;
   },
   /** The entry of it to show; empty for the newest. */
   get entry(): string {

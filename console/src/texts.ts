@@ -48,6 +48,8 @@ export const texts = {
     '無法連線到 corvid。它在執行嗎？',
   ],
 
+  notShown: ["This couldn't be shown.", '无法显示此内容。', '無法顯示此內容。'],
+
   startTitle: ['What shall we work on?', '我们要做什么？', '我們要做什麼？'],
   folder: ['Folder', '文件夹', '資料夾'],
   folderNeeded: ['Choose a folder first.', '请先选择文件夹。', '請先選擇資料夾。'],

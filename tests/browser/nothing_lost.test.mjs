@@ -85,25 +85,58 @@ test('what a run never took comes back, also when that is known before the answe
   assert.deepEqual(bench.faults, []);
 });
 
+/** A session as other programs write them. */
+function writeSession({ agent, project }, id, messages) {
+  const header = { type: 'session', id, timestamp: '2025-03-04T10:20:30.456Z', cwd: project };
+  const entries = messages.map((message, i) => ({ type: 'message', id: `${i}`, parentId: `${i - 1}`, message }));
+  const lines = [header, ...entries].map((line) => JSON.stringify(line) + '\n');
+  mkdirSync(join(agent, 'sessions/theirs'), { recursive: true });
+  writeFileSync(join(agent, `sessions/theirs/${id}.jsonl`), lines.join(''));
+}
+
 test('an odd message of another program hides none of the others', async (t) => {
   const messages = [
     { role: 'user', content: 'The first' },
     null,
     { role: 'assistant', content: 5 },
     { role: 'assistant', content: [null, { type: 'text', text: 5 }, { type: 'thinking' }], errorMessage: 5 },
+    { role: 'assistant', content: [{ type: 'image', source: { url: 5 } }] },
+    { role: 'assistant', content: '[Nowhere](%ff)' },
     { role: 'user', content: 'The last' },
   ];
-  const prepare = ({ agent, project }) => {
-    const header = { type: 'session', id: 'odd', timestamp: '2025-03-04T10:20:30.456Z', cwd: project };
-    const entries = messages.map((message, i) => ({ type: 'message', id: `${i}`, parentId: `${i - 1}`, message }));
-    const lines = [header, ...entries].map((line) => JSON.stringify(line) + '\n');
-    mkdirSync(join(agent, 'sessions/theirs'), { recursive: true });
-    writeFileSync(join(agent, 'sessions/theirs/odd.jsonl'), lines.join(''));
+  const unexpected = { role: 'assistant', content: 'Its notice is none', transcriptNotices: [null] };
+  const prepare = (places) => {
+    writeSession(places, 'odd', messages);
+    writeSession(places, 'worse', messages.toSpliced(1, 0, unexpected));
   };
   const bench = await openWorkbench({ prepare });
   t.after(bench.close);
-  await bench.page.goto(bench.url + 'sessions/odd');
-  for (const text of ['The first', 'The last']) await bench.page.getByRole('log').getByText(text).waitFor();
+  const { page, faults } = bench;
+  const log = page.getByRole('log');
+  const seeAll = async () => {
+    for (const text of ['The first', 'Nowhere', 'The last']) await log.getByText(text).waitFor();
+  };
+  await page.goto(bench.url + 'sessions/odd');
+  await seeAll();
+  assert.deepEqual(faults, []);
+
+  // What nobody has thought of takes only its own place.
+  await page.goto(bench.url + 'sessions/worse');
+  await seeAll();
+  await log.getByText("This couldn't be shown.").waitFor();
+  assert.match(faults.join(), /null/);
+});
+
+test('a turn with more tools than a page holds is shown whole', async (t) => {
+  const calls = Array.from({ length: 400 }, (_, i) => ({ type: 'toolCall', id: `call-${i}`, name: 'ls', arguments: {} }));
+  const results = calls.map(({ id }) => ({ role: 'toolResult', toolCallId: id, content: [{ type: 'text', text: id }] }));
+  const messages = [{ role: 'assistant', content: calls }, ...results, { role: 'user', content: 'The last' }];
+  const bench = await openWorkbench({ prepare: (places) => writeSession(places, 'long', messages) });
+  t.after(bench.close);
+  await bench.page.goto(bench.url + 'sessions/long');
+  const cards = bench.page.getByRole('group', { name: 'List' });
+  await cards.first().waitFor();
+  assert.equal(await cards.filter({ hasText: '1 line' }).count(), calls.length);
   assert.deepEqual(bench.faults, []);
 });
 

@@ -71,6 +71,19 @@ test('settings show what is stored, and keep what is typed beside them', async (
   assert.deepEqual(bench.faults, []);
 });
 
+test('a setting that cannot be shown leaves the others, and comes when it is tried again', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, see, press } = bench;
+  await page.route('**/api/tools/settings', (route) => route.fulfill({ json: {} }));
+  await page.goto(bench.url + 'settings/agent');
+  await see("This couldn't be shown.");
+  await page.getByRole('checkbox', { name: 'Missed prompt caches' }).waitFor();
+  await page.unroute('**/api/tools/settings');
+  await press('Try again');
+  await page.getByRole('checkbox', { name: 'bash' }).waitFor();
+});
+
 test('the keyboard goes on where it was in the list of sessions, whatever moves or goes there', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);

@@ -258,11 +258,9 @@ export class Conversation {
         this.transcript.caller(event.toolCallId)?.begin(event.toolCallId);
         if (event.toolName === 'subagent') sessions.lookSoon();
         break;
-      case 'tool_execution_update': {
-        const run = this.transcript.caller(event.toolCallId)?.runs[event.toolCallId];
-        if (run) run.result = event.partialResult;
+      case 'tool_execution_update':
+        this.transcript.caller(event.toolCallId)?.runs[event.toolCallId]?.show(event.partialResult);
         break;
-      }
       case 'tool_execution_end':
         this.transcript.caller(event.toolCallId)?.finish(event.toolCallId, event.result, event.isError);
         break;

@@ -2,9 +2,26 @@
 import { tick } from 'svelte';
 import type { Block, Message, SessionContext, ToolResult } from '../api/types';
 
+const isText = (value: unknown) => typeof value === 'string';
+const isSound = (block: Block | null) =>
+  isText(block?.type) &&
+  (block?.type !== 'text' || isText(block.text)) &&
+  (block?.type !== 'thinking' || isText(block.thinking)) &&
+  (block?.type !== 'image' || isText(block.source?.url ?? ''));
+
+/** Other programs write sessions and results, too. One odd part must not keep the others from being shown. */
+const soundBlocks = (content: unknown): Block[] =>
+  Array.isArray(content) ? content.map((block) => (isSound(block) ? block : { type: 'text', text: '' })) : [];
+
+function leaveOutOddParts(message: Message): void {
+  const { content } = message;
+  if (!isText(content)) message.content = soundBlocks(content);
+  if (!isText(message.errorMessage)) delete message.errorMessage;
+}
+
 /** The person stopped it. Its result tells so in its last words only. */
-const wasCancelled = ({ content }: ToolResult) => {
-  const last = content.at(-1);
+const wasCancelled = (result: ToolResult | null) => {
+  const last = result?.content.at(-1);
   return last?.type === 'text' && /(Command|Operation) aborted\s*$/i.test(last.text);
 };
 
@@ -17,9 +34,13 @@ export class ToolRun {
 
   constructor(private readonly startedAt: number | null) {}
 
-  finish(result: ToolResult, isError: boolean): void {
-    this.state = !isError ? 'done' : wasCancelled(result) ? 'cancelled' : 'failed';
-    this.result = result;
+  show(result?: ToolResult | null): void {
+    this.result = { content: soundBlocks(result?.content), details: result?.details };
+  }
+
+  finish(result: ToolResult | undefined, isError: boolean): void {
+    this.show(result);
+    this.state = !isError ? 'done' : wasCancelled(this.result) ? 'cancelled' : 'failed';
     if (this.startedAt !== null) this.milliseconds = Date.now() - this.startedAt;
   }
 }
@@ -93,21 +114,6 @@ export const textOf = (message: Message) =>
     .flatMap((block) => (block.type === 'text' ? [block.text] : []))
     .join('\n');
 
-const isText = (value: unknown) => typeof value === 'string';
-const isSound = (block: Block | null) =>
-  isText(block?.type) &&
-  (block?.type !== 'text' || isText(block.text)) &&
-  (block?.type !== 'thinking' || isText(block.thinking));
-
-/** Other programs write sessions, too. One odd message must not keep the others from being shown. */
-function leaveOutOddParts(message: Message): void {
-  const { content } = message;
-  if (Array.isArray(content))
-    message.content = content.map((block) => (isSound(block) ? block : { type: 'text', text: '' }));
-  else if (!isText(content)) delete message.content;
-  if (!isText(message.errorMessage)) delete message.errorMessage;
-}
-
 const nameOf = ({ role, timestamp }: Message) => (timestamp === undefined ? null : `${role} ${timestamp}`);
 
 export class Transcript {
@@ -118,6 +124,8 @@ export class Transcript {
   private oldest: string | null = null;
   private nextKey = 0;
   private readonly known = new WeakSet<ToolRun>();
+  /** Results of calls that are further back than what was read, by their entries. */
+  private readonly strays = new Map<string, Message>();
 
   /** Where the next older page ends. */
   get edge(): string | null {
@@ -160,6 +168,7 @@ export class Transcript {
         }
     }
     const older = this.entries.slice(0, Math.max(first, 0));
+    for (const [id, result] of this.strays) this.takeResult(result, id, older);
     const kept = new Set([...older, ...fresh, ...later]);
     const hasLeft = this.entries.some((entry) => !kept.has(entry));
     if (first < 0 && this.entries[0] && stored.has(this.entries[0])) this.prepend();
@@ -173,9 +182,14 @@ export class Transcript {
 
   takeOlder(page: SessionContext): void {
     this.prepend();
-    this.entries = [...this.build(page), ...this.entries];
+    const strays = [...this.strays];
+    this.strays.clear(); // those of this page come before them
+    const older = this.build(page);
+    for (const [id, result] of strays) this.takeResult(result, id, older);
+    // Entries that follow each other in a circle have no first one.
+    this.hasOlder = page.hasMore && !this.entries.some(({ id }) => id !== null && id === page.oldestEntryId);
+    this.entries = [...new Set([...older, ...this.entries])];
     this.oldest = page.oldestEntryId;
-    this.hasOlder = page.hasMore;
   }
 
   private prepend(): void {
@@ -205,6 +219,7 @@ export class Transcript {
 
   /** Shows a message of the stream, or what it has grown to. */
   show(message: Message, isLive: boolean): void {
+    leaveOutOddParts(message);
     const name = nameOf(message);
     // Only the newest few can still change.
     let entry = this.entries.slice(-8).findLast((entry) => name !== null && nameOf(entry.message) === name);
@@ -230,11 +245,18 @@ export class Transcript {
   }
 
   takeResult(result: Message, id: string | null, entries = this.entries): void {
-    const { toolCallId, content, details, isError, timestamp } = result;
-    const caller = toolCallId ? this.caller(toolCallId, entries) : undefined;
-    if (!caller || !toolCallId) return;
-    if (id) caller.end = id;
-    caller.finish(toolCallId, { content: Array.isArray(content) ? content : [], details }, isError ?? false);
+    const { toolCallId, isError, timestamp } = result;
+    if (!toolCallId) return;
+    const caller = this.caller(toolCallId, entries);
+    if (!caller) {
+      if (id) this.strays.set(id, result);
+      return;
+    }
+    if (id) {
+      caller.end = id;
+      this.strays.delete(id);
+    }
+    caller.finish(toolCallId, { content: blocksOf(result), details: result.details }, isError ?? false);
     const run = caller.runs[toolCallId];
     if (run && id) run.endedAt = timestamp ?? null;
   }

@@ -202,12 +202,15 @@ uint32_t SessionView::find_row(const std::optional<std::string>& id) const {
 
 std::vector<uint32_t> SessionView::page_rows(uint32_t last, uint64_t turns) const {
   std::vector<uint32_t> page;
-  // The cap also ends a page whose entries' parents run in a circle.
   const uint64_t cap = std::max<uint64_t>(6 * turns, 200);
   uint64_t found = 0;
+  // Parents can run in a circle only where an entry follows a later one.
+  bool may_return = false;
   for (uint32_t row = last; row != none && found < turns && page.size() < cap; row = rows_[row].parent) {
+    if (may_return && std::ranges::find(page, row) != page.end()) break;
     page.push_back(row);
     found += rows_[row].is_turn;
+    may_return |= rows_[row].parent != none && rows_[row].parent >= row;
   }
   std::ranges::reverse(page);
   return page;

@@ -51,6 +51,11 @@ TEST_F(SessionViewTest, ShowsABranchPageByPage) {
   EXPECT_FALSE(older.has_more);
   EXPECT_EQ(ids(view->context_page({.leaf_id = "x"}).value()), "a b x");
   EXPECT_EQ(ids(view->context_page({.before = "a"}).value()), "");
+
+  const auto circle =
+      SessionView::read(write(say("a", "c", "user", "one") + say("b", "a", "user", "two") +
+                              say("c", "b", "user", "three") + say("d", "b", "user", "four")));
+  EXPECT_EQ(ids(circle->context_page({}).value()), "c a b d");
 }
 
 TEST_F(SessionViewTest, TellsTheToolsThatWereChosenFirst) {

@@ -12,9 +12,9 @@ export const printed = (text: string) => text.replace(/\r+$/gm, '').replace(/^.*
 
 const fileFailures = 'aborted|not_found|permission_denied|not_directory|is_directory|invalid|not_supported|unknown';
 const endings: readonly (readonly [end: RegExp, shown: Text])[] = [
-  [/\s*Command exited with code (\d+)$/, ['Failed with code {0}', '失败，代码 {0}', '失敗，代碼 {0}']],
-  [/\s*Command timed out after ([\d.]+)s$/, ['Out of time after {0} s', '{0} 秒后超时', '{0} 秒後逾時']],
-  [/\s*(?:Command|Operation) aborted$/i, ['Stopped', '已停止', '已停止']],
+  [/Command exited with code (\d+)$/, ['Failed with code {0}', '失败，代码 {0}', '失敗，代碼 {0}']],
+  [/Command timed out after ([\d.]+)s$/, ['Out of time after {0} s', '{0} 秒后超时', '{0} 秒後逾時']],
+  [/(?:Command|Operation) aborted$/i, ['Stopped', '已停止', '已停止']],
 ];
 
 /** What a tool said that has failed, without the marks that models read, and how it ended, for the card's head. */
@@ -24,7 +24,7 @@ export function failure(said: string): { output: string; ending?: string } {
     .replace(new RegExp(`^(?:${fileFailures}): ([^]*) \\(path: ([^]*)\\)$`), '$1: $2');
   for (const [end, shown] of endings) {
     const found = end.exec(output);
-    if (found) return { output: output.slice(0, found.index), ending: t(shown, found[1] ?? '') };
+    if (found) return { output: output.slice(0, found.index).trimEnd(), ending: t(shown, found[1] ?? '') };
   }
   return { output };
 }
