@@ -23,7 +23,7 @@ constexpr FieldList ProjectQuery::fields = project_query_fields;
 /// ever would hold up all that it asks.
 Result<void, http::Response> expect_project_disk(const http::Request& request) {
   const auto query = http::read_query<ProjectQuery>(request);
-  if (query && query->cwd && query->cwd->starts_with('/')) return expect_disk(*query->cwd);
+  if (query && query->cwd && query->cwd->starts_with('/')) return expect_disk(*query->cwd, request.gone);
   return {};
 }
 

@@ -15,6 +15,7 @@
 #include "os/memory.h"
 #include "os/process.h"
 #include "os/signals.h"
+#include "os/spawn.h"
 #include "server/app.h"
 #include "server/command_line.h"
 #include "server/engine/runtime.h"
@@ -28,7 +29,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto sweep_interval = 30s;
-constexpr auto stop_time = 1900ms;    // for all of the end
+constexpr auto stop_time = 1800ms;    // for all of the end, but for a moment of the process in front
 constexpr auto drain_time = 1500ms;   // of it for answers under way
 constexpr auto goodbye_time = 250ms;  // and for streams, once they know
 
@@ -157,6 +158,7 @@ int main(int argument_count, char** arguments) {
   if (const int* status = std::get_if<int>(&cli)) return *status;
   go_on_behind_front();
   share_memory_pools();
+  allow_many_open_files();
   ignore_write_signals();
   set_log_output(write_errors_without_waiting);
   return_large_blocks();

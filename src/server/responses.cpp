@@ -16,8 +16,8 @@ http::Response internal_error_response(const Error& error) {
   return json_error_response(500, error.message);
 }
 
-Result<void, http::Response> expect_disk(const std::string& path) {
-  const auto answers = expect_disk_to_answer(path);
+Result<void, http::Response> expect_disk(const std::string& path, const CancelToken& cancel) {
+  const auto answers = expect_disk_to_answer(path, cancel);
   if (!answers) return std::unexpected(json_error_response(504, answers.error().message));
   return {};
 }

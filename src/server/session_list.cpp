@@ -1,5 +1,6 @@
 #include "server/session_list.h"
 
+#include "core/files/listing.h"
 #include "core/subagents/runtime.h"
 #include "os/patient_look.h"
 
@@ -12,7 +13,10 @@ void correct_subagent_status(const AppState& state, SessionInfo& session) {
   if (!subagent) return;
   const auto status = enum_value<SubagentStatus>(subagent->status);
   if (!status || is_final(*status)) return;  // what we don't know is another program's
-  const auto record = state.subagents ? state.subagents->find(session.id) : std::nullopt;
+  auto record = state.subagents ? state.subagents->find(session.id) : std::nullopt;
+  // A quick list can be older than the end of the work.
+  const auto file = record ? std::nullopt : file_stat_or_none(session.path);
+  if (file && file->modified != session.modified) record = read_subagent_record(session.path);
   subagent->status = enum_text(record ? record->status : SubagentStatus::interrupted);
 }
 

@@ -28,6 +28,12 @@ void read_descriptor(const Json& data, SubagentRecord& record) {
   record.run_in_background = flag_member(data, "runInBackground").value_or(false);
 }
 
+/// One that was at work when the program ended is interrupted.
+SubagentStatus stored_status(std::string_view text) {
+  const auto status = enum_value<SubagentStatus>(text);
+  return status && is_final(*status) ? *status : SubagentStatus::interrupted;
+}
+
 void read_result(const Json& data, SubagentRecord& record) {
   record.completed_at = text_member(data, "completedAt");
   record.result = text_member(data, "result");
@@ -47,11 +53,11 @@ std::optional<SubagentRecord> read_subagent_record(const std::string& path) {
     if (!entry || !*entry) break;
     const auto type = string_member(**entry, "customType");
     const Json& data = member_or_null(**entry, "data");
-    if (type == descriptor_type && !std::exchange(described, true)) read_descriptor(data, record);
+    const auto status = string_member(data, "status");
+    const bool describes = type == descriptor_type && !std::exchange(described, true);
+    if (describes) read_descriptor(data, record);
     if (type == result_type) read_result(data, record);
-    if (type != status_type) continue;
-    const auto status = enum_value<SubagentStatus>(string_member(data, "status").value_or(""));
-    record.status = status && is_final(*status) ? *status : SubagentStatus::interrupted;
+    if (type == status_type || (describes && status)) record.status = stored_status(status.value_or(""));
   }
   return described ? std::optional(std::move(record)) : std::nullopt;
 }

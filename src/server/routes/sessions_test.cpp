@@ -1,3 +1,5 @@
+#include <filesystem>
+
 #include "base/text.h"
 #include "core/agent/live_sessions.h"
 #include "core/subagents/runtime.h"
@@ -62,6 +64,15 @@ TEST_F(SessionsRoutesTest, ListingKnowsWhichSubagentsHaveDied) {
                     stored));
     const Json sessions = ask_json("GET", "sessions", "", "details=1").at("sessions");
     EXPECT_EQ(sessions.at(0).at("relation").at("status"), Json(shown));
+    if (std::string_view(stored) == "running") {
+      // A quick list keeps what it knew of the file.
+      append_session_entry(file, "custom",
+                           {{"customType", "corvid:subagent-status"}, {"data", {{"status", "failed"}}}})
+          .value();
+      std::filesystem::last_write_time(
+          file, std::filesystem::file_time_type::clock::now() + std::chrono::seconds(1));
+      EXPECT_EQ(ask_json("GET", "sessions").at("sessions").at(0).at("relation").at("status"), "failed");
+    }
     remove_file(file).value();
   }
 }
