@@ -9,6 +9,20 @@
 namespace corvid {
 namespace {
 
+/// The library makes one byte each of "\\N" and "\\_", which is no UTF-8.
+std::string text_of(const YAML::Node& node) {
+  std::string text;
+  for (std::string_view rest = node.Scalar(); !rest.empty();) {
+    const size_t valid = valid_utf8_length(rest);
+    text += rest.substr(0, valid);
+    rest.remove_prefix(valid);
+    if (rest.empty()) break;
+    text += {'\xC2', rest[0]};
+    rest.remove_prefix(1);
+  }
+  return to_utf8(text);
+}
+
 /// Turns YAML into JSON. A few lines of references to one another can stand for gigabytes.
 class YamlConverter {
  public:
@@ -27,7 +41,7 @@ class YamlConverter {
       if (!member.first.IsScalar() && !member.first.IsNull())
         return fail(ErrorKind::invalid, "a key is no text");
       Json value = TRY(convert(member.second, depth + 1));
-      object[member.first.IsNull() ? "null" : member.first.Scalar()] = std::move(value);
+      object[member.first.IsNull() ? "null" : text_of(member.first)] = std::move(value);
     }
     return object;
   }
@@ -37,7 +51,7 @@ class YamlConverter {
   static constexpr size_t deepest = 100;
 
   static Json convert_scalar(const YAML::Node& node) {
-    const std::string& text = node.Scalar();
+    const std::string text = text_of(node);
     if (node.Tag() != "?") return Json(text);  // quoted, or said to be text
     if (text == "true" || text == "True" || text == "TRUE") return true;
     if (text == "false" || text == "False" || text == "FALSE") return false;

@@ -18,6 +18,7 @@ TEST(Frontmatter, IsSplitFromTheText) {
       {"---\n- 1\n- x\n---", R"([1,"x"])", ""},
       {"---\nflag: true\ntext: \"true\"\nnumber: 1.5\ncode: 007\nnone: ~\nlist: [a, {b: c}]\n---",
        R"({"flag":true,"text":"true","number":1.5,"code":"007","none":null,"list":["a",{"b":"c"}]})", ""},
+      {"---\n\"a\\Nb\": \"c\\_ \u2028\"\n---", "{\"a\u0085b\":\"c\u00A0 \u2028\"}", ""},
       {"---\nname: a\ndescription: say \"x\": always\nurl: http://x\n---",
        R"({"name":"a","description":"say \"x\": always","url":"http://x"})", ""},
   };

@@ -4,6 +4,7 @@
 #include <signal.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <sys/xattr.h>
 #include <unistd.h>
@@ -53,6 +54,24 @@ TEST(File, WritingKeepsOtherNamesAndAttributes) {
   ASSERT_EQ(::link(path.c_str(), other.c_str()), 0);
   ASSERT_TRUE(write_file(path, "for both"));
   EXPECT_EQ(read_file(other), "for both");
+}
+
+TEST(File, WritingLeavesTheFilesOfOthersTheirs) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can make such files";
+  const TemporaryFolder folder;
+  const std::string path = folder / "a";
+  ASSERT_TRUE(write_file(path, "old"));
+  ASSERT_EQ(::chown(path.c_str(), 1234, 1234) | ::chmod(path.c_str(), 0666), 0);
+  ASSERT_EQ(::chmod(folder.path().c_str(), 0777), 0);
+  const auto become = [](uid_t user) { return ::syscall(SYS_setresuid, -1, user, -1); };  // this thread alone
+  ASSERT_EQ(become(1000), 0);
+  const auto written = write_file(path, "new");
+  ASSERT_EQ(become(0), 0);
+  struct stat info;
+  ASSERT_EQ(::stat(path.c_str(), &info), 0);
+  EXPECT_TRUE(written);
+  EXPECT_EQ(info.st_uid, 1234u);
+  EXPECT_EQ(read_file(path), "new");
 }
 
 TEST(File, RefusesWhatIsNoRegularFile) {

@@ -155,7 +155,9 @@ void ChildProcess::Impl::handle_exit() {
   exited_ = true;
   // The others have as much time as it had.
   if (stopped_ && until_ != never) tree_.wait_until(until_);
-  if (stopped_ || options_.left_running == LeftRunning::ended) ended_all_ = tree_.kill() && ended_all_;
+  // Finding them takes a look at every process of the machine, so it isn't done twice.
+  const bool others_end = stopped_ || options_.left_running == LeftRunning::ended;
+  if (others_end && !killed_) ended_all_ = tree_.kill() && ended_all_;
   if (stopped_ || options_.left_running != LeftRunning::awaited) until_ = Clock::now() + last_output;
 }
 

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <poll.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -13,6 +14,7 @@
 #include "os/child_guard.h"
 #include "os/file.h"
 #include "os/process_tree.h"
+#include "os/spawn.h"
 #include "os/temporary_folder.h"
 
 namespace corvid {
@@ -115,6 +117,18 @@ TEST(RunProcess, ManyThreadsLeakNoDescriptors) {
   }
   EXPECT_EQ(good, 8 * 25);
   EXPECT_EQ(open_descriptors(), before);
+}
+
+TEST(RunProcess, ManyOpenFilesAreForUsAlone) {
+  rlimit limit{};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  limit.rlim_cur = 200;
+  setrlimit(RLIMIT_NOFILE, &limit);
+  allow_many_open_files();
+  const auto result = run_process(shell("ulimit -n"), {}, no_cancel);
+  getrlimit(RLIMIT_NOFILE, &limit);
+  EXPECT_EQ(limit.rlim_cur, limit.rlim_max);
+  EXPECT_EQ(result.value().output, "200\n");
 }
 
 // The shell and its first child ignore SIGTERM; the second child has left the group and session.

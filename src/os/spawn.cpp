@@ -5,6 +5,7 @@
 #include <stdlib.h>
 #include <sys/ioctl.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <termios.h>
 #include <unistd.h>
@@ -20,6 +21,8 @@
 
 namespace corvid {
 namespace {
+
+std::optional<rlimit> open_files_before;  // set before the first thread starts
 
 // All that the new process needs, made beforehand: between fork and exec it may not allocate.
 struct Start {
@@ -85,6 +88,7 @@ void reset_signals(bool all) {
     if (getppid() != start.parent) _exit(127);  // it died before we asked for the signal
   }
   reset_signals(terminal >= 0);
+  if (open_files_before) setrlimit(RLIMIT_NOFILE, &*open_files_before);
   const auto becomes = [&](const Descriptor& stream, int number) {
     return dup2(terminal < 0 ? stream.get() : terminal, number) >= 0;
   };
@@ -253,6 +257,13 @@ Result<> spawn_detached(const ProcessCommand& command, Descriptor input) {
   const pid_t pid = TRY(start_program(command, std::move(start)));
   Starter::instance().leave_alone(pid);
   return {};
+}
+
+void allow_many_open_files() {
+  rlimit limit{};
+  if (getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
+  const rlimit most{.rlim_cur = limit.rlim_max, .rlim_max = limit.rlim_max};
+  if (setrlimit(RLIMIT_NOFILE, &most) == 0) open_files_before = limit;
 }
 
 }  // namespace corvid

@@ -39,4 +39,8 @@ void reap_later(pid_t child);
 /// Starts a program that doesn't die with us, and that nobody need reap.
 Result<> spawn_detached(const ProcessCommand& command, Descriptor input = {});
 
+/// Lets us have as many files open as the system allows at all. Programs begin with room for 1024, which some
+/// tens of conversations with their servers fill. What we start begins with what we had: it may count on it.
+void allow_many_open_files();
+
 }  // namespace corvid

@@ -15,6 +15,7 @@
 #include "os/memory.h"
 #include "os/process.h"
 #include "os/signals.h"
+#include "os/spawn.h"
 #include "server/app.h"
 #include "server/command_line.h"
 #include "server/engine/runtime.h"
@@ -157,6 +158,7 @@ int main(int argument_count, char** arguments) {
   if (const int* status = std::get_if<int>(&cli)) return *status;
   go_on_behind_front();
   share_memory_pools();
+  allow_many_open_files();
   ignore_write_signals();
   set_log_output(write_errors_without_waiting);
   return_large_blocks();

@@ -166,6 +166,8 @@ test('what was sent when the server died comes back, and what follows shows once
   await answer('Two metres.');
   await message.press('Enter');
   await see('Two metres.');
+  await page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' });
+  assert.match(await page.getByRole('log').innerText(), /This takes long[^]*Use metres[^]*Two metres/);
 
   let connect;
   connects = new Promise((resolve) => (connect = resolve));

@@ -20,6 +20,7 @@ Reply serve(const RecordedRequest& request) {
   if (target == "/v1/models?after_id=text-embedding")
     return {.steps = {R"({"data": [{"id": "two"}], "has_more": false})"}};
   if (target == "/v1/chat/completions") return {.steps = {"OK"}};
+  if (target == "/v1/v1/chat/completions") return {.steps = {R"({"error": "No such endpoint"})"}};
   return {.status = 404};
 }
 

@@ -8,11 +8,15 @@ export type Theme = 'system' | 'light' | 'dark';
 
 /** Keeps a text in this browser, which has only so much room. Nothing else may fail for that. */
 export function keep(name: string, text: string): void {
-  try {
-    localStorage.setItem(name, text);
-  } catch {
-    // What was kept before stays.
-  }
+  for (const isFull of [false, true])
+    try {
+      // What was sent stands in the conversations too: it makes room for what stands nowhere else.
+      if (isFull) localStorage.removeItem('corvid-history');
+      localStorage.setItem(name, text);
+      return;
+    } catch {
+      // What was kept before stays.
+    }
 }
 
 const isLocale = (text: string | null): text is Locale => text !== null && text in locales;

@@ -62,6 +62,9 @@ class SessionStore {
       const { sessions } = await api.sessions();
       if (!isNews()) return;
       this.list = sessions;
+      // Those that are deleted, and sub-agents, have no row to tell it in: they would gather for ever.
+      const told = new Set(sessions.filter(({ relation }) => relation?.kind !== 'subagent').map(({ id }) => id));
+      this.keepEnded([...this.ended].filter((id) => told.has(id)));
       this.readAt = Date.now();
       this.error = '';
       // The list is useful without its pins.
@@ -159,6 +162,9 @@ class SessionStore {
 
   async remove(id: string): Promise<void> {
     await api.deleteSession(id);
+    // Nobody comes back to what was begun there, and the browser has only so much room for drafts.
+    for (const name of Object.keys(localStorage))
+      if (name.startsWith(`corvid-draft:${id}`)) localStorage.removeItem(name);
     await this.refresh();
   }
 }

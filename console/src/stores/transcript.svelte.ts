@@ -169,10 +169,17 @@ export class Transcript {
     }
     const older = this.entries.slice(0, Math.max(first, 0));
     for (const [id, result] of this.strays) this.takeResult(result, id, older);
-    const kept = new Set([...older, ...fresh, ...later]);
+    const entries = [...new Set([...older, ...fresh])];
+    for (const entry of later) {
+      const before = entry.isLost ? this.entries[this.entries.indexOf(entry) - 1] : undefined;
+      // What was lost stays where it was said, and goes together with that.
+      const place = before ? entries.indexOf(before) + 1 : entries.length;
+      if (!before || place > 0) entries.splice(place, 0, entry);
+    }
+    const kept = new Set(entries);
     const hasLeft = this.entries.some((entry) => !kept.has(entry));
     if (first < 0 && this.entries[0] && stored.has(this.entries[0])) this.prepend();
-    this.entries = [...kept];
+    this.entries = entries;
     if (first < 0) {
       this.oldest = page.oldestEntryId;
       this.hasOlder = page.hasMore;

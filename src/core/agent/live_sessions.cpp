@@ -1,5 +1,6 @@
 #include "core/agent/live_sessions.h"
 
+#include "base/parallel.h"
 #include "core/agent/session.h"
 #include "harness/session/file.h"
 #include "os/file.h"
@@ -235,9 +236,12 @@ std::vector<std::string> LiveSessions::remove_idle(std::chrono::nanoseconds limi
     leaving.push_back(entry);
   }
   lock.unlock();
-  for (const SharedEntry& entry : leaving) entry->worker->stop();  // all at the same time
-  lock.lock();
-  for (const SharedEntry& entry : leaving) close(lock, entry);
+  for (const SharedEntry& entry : leaving) entry->worker->stop();
+  // Side by side: each has programs to end, and whoever wants one of these sessions now waits for that.
+  for_each_in_parallel(leaving.size(), [&](size_t i) {
+    Lock its_lock(mutex_);
+    close(its_lock, leaving[i]);
+  });
   return removed;
 }
 

@@ -227,6 +227,7 @@ AgentToolOutcome McpRuntime::call(const McpClient* server, const std::string& to
 void McpRuntime::close() {
   closing_.cancel();
   const auto turn = turns_.take("", CancelToken::none());
+  for_each_in_parallel(servers_.size(), [&](size_t i) { servers_[i].reset(); });
   servers_.clear();
   tools_.with([](auto& tools) { tools.reset(); });  // they hold the runtime
 }
