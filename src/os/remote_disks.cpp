@@ -1,11 +1,15 @@
 #include "os/remote_disks.h"
 
+#include <sched.h>
 #include <sys/vfs.h>
+#include <unistd.h>
 
 #include <array>
 #include <atomic>
 #include <deque>
 #include <memory>
+#include <system_error>
+#include <thread>
 
 #include "base/text.h"
 #include "os/path.h"
@@ -64,12 +68,26 @@ std::optional<std::string> first_place_on(const std::string& path, const std::se
   return std::nullopt;
 }
 
+/// Waits as long as the disk does. A thread that waits there outlives the program when that is killed, and
+/// would keep its port and its files open: this one has none.
+void ask_disk(const std::string& place) {
+  struct statfs about;
+  const auto ask = [&] { ::statfs(place.c_str(), &about); };  // an error is an answer too
+  try {
+    std::thread([&] {
+      if (::unshare(CLONE_FILES) == 0) ::close_range(0, ~0U, 0);
+      ask();
+    }).join();
+  } catch (const std::system_error&) {  // the system has no thread left
+    ask();
+  }
+}
+
 bool disk_answers(const std::string& place, std::chrono::milliseconds patience,
                   const CancelToken& cancel = CancelToken::none()) {
   const auto answered = std::make_shared<std::atomic<bool>>(false);
   const auto ask = [answered](const std::string& place, const CancelToken&) {
-    struct statfs about;
-    ::statfs(place.c_str(), &about);  // an error is an answer too
+    ask_disk(place);
     *answered = true;
   };
   look_at_folders({place}, ask, cancel, patience);
