@@ -65,7 +65,12 @@ Mover::Mover() : multi_((curl_global_init(CURL_GLOBAL_DEFAULT), curl_multi_init(
   curl_multi_setopt(multi_, CURLMOPT_SOCKETDATA, this);
   curl_multi_setopt(multi_, CURLMOPT_TIMERFUNCTION, on_timer);
   curl_multi_setopt(multi_, CURLMOPT_TIMERDATA, this);
-  thread_ = std::thread([this] { run(); });
+  try {
+    thread_ = std::thread([this] { run(); });
+  } catch (const std::system_error&) {
+    curl_multi_cleanup(multi_);
+    throw;
+  }
 }
 
 Mover& Mover::instance() {
