@@ -9,7 +9,7 @@
 namespace corvid {
 namespace {
 
-/// The library makes one byte each of "\\N" and "\\_", which is no UTF-8.
+/// The library makes one byte each of "\N" and "\_", which is no UTF-8.
 std::string text_of(const YAML::Node& node) {
   std::string text;
   for (std::string_view rest = node.Scalar(); !rest.empty();) {

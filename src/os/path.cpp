@@ -95,7 +95,7 @@ std::string normalize_path_lexically(std::string_view path) {
   return result;
 }
 
-std::string absolute_normalized_path(const std::string& path) {
+std::string absolute_normalized_path(const std::string& path, const std::set<std::string>& ends) {
   std::string pending = path;
   if (!path.starts_with('/')) {
     const auto folder = current_folder();
@@ -113,6 +113,7 @@ std::string absolute_normalized_path(const std::string& path) {
       continue;
     }
     resolved.append(1, '/').append(name);
+    if (ends.contains(resolved)) return resolved;
     const auto target = links < max_links ? read_link(resolved) : std::nullopt;
     if (!target) continue;
     ++links;

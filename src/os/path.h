@@ -5,6 +5,7 @@
 #pragma once
 
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -28,7 +29,8 @@ std::string normalize_path_lexically(std::string_view path);
 
 /// The absolute path of the place that opening or creating `path` would reach: links are
 /// followed, dangling ones too, and names that don't exist yet are kept. Never fails.
-std::string absolute_normalized_path(const std::string& path);
+/// The first of the `ends` that lies on the way stands for all behind it: nothing there is asked.
+std::string absolute_normalized_path(const std::string& path, const std::set<std::string>& ends = {});
 
 /// The same for the name itself, when that may be a link that stands for nothing else: only links on the way
 /// to it are followed.

@@ -5,12 +5,11 @@
 #include <unistd.h>
 
 #include <array>
-#include <atomic>
-#include <deque>
 #include <memory>
 #include <system_error>
 #include <thread>
 
+#include "base/guarded.h"
 #include "base/text.h"
 #include "os/path.h"
 #include "os/patient_look.h"
@@ -22,7 +21,6 @@ using namespace std::chrono_literals;
 
 constexpr auto patience = 3s;            // disks that sleep need some time
 constexpr auto little_patience = 700ms;  // for those beside which others have something to show
-constexpr int most_links = 40;
 
 bool is_remote(std::string_view type) {
   constexpr std::array types{"nfs", "nfs4", "cifs", "smb3", "9p", "ceph", "afs", "lustre"};
@@ -43,31 +41,6 @@ std::string read_escapes(std::string_view text) {
   return plain;
 }
 
-/// Where a path first comes to one of the places. Asks nothing that lies there.
-std::optional<std::string> first_place_on(const std::string& path, const std::set<std::string>& places) {
-  const std::string whole = absolute_path(path);
-  const auto names = split(std::string_view(whole), '/');
-  std::deque<std::string> rest(names.begin(), names.end());
-  std::string here = "/";
-  for (int links = 0; !rest.empty();) {
-    const std::string name = std::move(rest.front());
-    rest.pop_front();
-    if (name.empty() || name == ".") continue;
-    const std::string next = name == ".." ? parent_path(here) : join_path(here, name);
-    if (places.contains(next)) return next;
-    const auto link = read_link(next);
-    if (!link) {
-      here = next;
-      continue;
-    }
-    if (++links > most_links) return std::nullopt;
-    if (link->starts_with('/')) here = "/";
-    const auto steps = split(std::string_view(*link), '/');
-    rest.insert(rest.begin(), steps.begin(), steps.end());
-  }
-  return std::nullopt;
-}
-
 /// Waits as long as the disk does. A thread that waits there outlives the program when that is killed, and
 /// would keep its port and its files open: this one has none.
 void ask_disk(const std::string& place) {
@@ -83,15 +56,20 @@ void ask_disk(const std::string& place) {
   }
 }
 
-bool disk_answers(const std::string& place, std::chrono::milliseconds patience,
-                  const CancelToken& cancel = CancelToken::none()) {
-  const auto answered = std::make_shared<std::atomic<bool>>(false);
+/// Those that say nothing in that time. All are asked at once.
+std::set<std::string> silent_among(const std::set<std::string>& places, std::chrono::milliseconds patience,
+                                   const CancelToken& cancel) {
+  const auto answered = std::make_shared<Guarded<std::set<std::string>>>();
   const auto ask = [answered](const std::string& place, const CancelToken&) {
     ask_disk(place);
-    *answered = true;
+    answered->with([&](std::set<std::string>& known) { known.insert(place); });
   };
-  look_at_folders({place}, ask, cancel, patience);
-  return *answered;
+  look_at_folders(places, ask, cancel, patience);
+  std::set<std::string> silent = places;
+  answered->with([&](const std::set<std::string>& known) {
+    for (const std::string& place : known) silent.erase(place);
+  });
+  return silent;
 }
 
 }  // namespace
@@ -113,8 +91,8 @@ bool RemoteDisks::answer(const std::string& path, const CancelToken& cancel) con
 bool RemoteDisks::answer_within(std::chrono::milliseconds time, const std::string& path,
                                 const CancelToken& cancel) const {
   if (places_.empty()) return true;
-  const auto place = first_place_on(path, places_);
-  return !place || disk_answers(*place, time, cancel);
+  const std::string place = absolute_normalized_path(path, places_);
+  return !places_.contains(place) || silent_among({place}, time, cancel).empty();
 }
 
 bool RemoteDisks::answer(const std::string& folder, const FolderEntry& entry) const {
@@ -124,10 +102,10 @@ bool RemoteDisks::answer(const std::string& folder, const FolderEntry& entry) co
 }
 
 std::set<std::string> RemoteDisks::silent_below(const std::string& folder) const {
-  std::set<std::string> silent;
-  for (const std::string& place : places_)
-    if (const auto below = path_below(place, folder); below && !disk_answers(place, little_patience))
-      silent.emplace(*below);
+  std::set<std::string> inside = places_, silent;
+  std::erase_if(inside, [&](const std::string& place) { return !path_below(place, folder); });
+  for (const std::string& place : silent_among(inside, little_patience, CancelToken::none()))
+    silent.emplace(*path_below(place, folder));
   return silent;
 }
 

@@ -22,8 +22,7 @@ http::Response internal_error_response(const Error& error);
 http::Response access_denied();
 
 /// Status 504, when the disk that holds a path doesn't answer. For TRY_OR_ANSWER.
-Result<void, http::Response> expect_disk(const std::string& path,
-                                         const CancelToken& cancel = CancelToken::none());
+Result<void, http::Response> expect_disk(const std::string& path, const CancelToken& cancel);
 
 /// Status 200; never stored by the browser.
 http::Response json_response(const Json& value);
