@@ -183,7 +183,10 @@ Result<> Subagents::begin(const SharedRun& run, const LiveSessions::Worker& work
     state.worker = worker;
     state.backend = backend;
   });
-  const auto on_end = [run](const Result<RunOutcome>& outcome) {
+  // Weak, as the run holds the agent: one that never begins would keep both for good.
+  const auto on_end = [weak = std::weak_ptr(run)](const Result<RunOutcome>& outcome) {
+    const SharedRun run = weak.lock();
+    if (!run) return;
     run->state.with([&](Run::State& state) { state.outcome = outcome; });
     run->ended.cancel();
   };
