@@ -160,7 +160,12 @@ test('the folder that was opened last shows, and the keyboard stays in the list'
 });
 
 test('a server of tools is added and tried, and an open conversation uses it', async (t) => {
-  const bench = await openWorkbench();
+  const bench = await openWorkbench({
+    prepare: ({ agent }) => {
+      mkdirSync(join(agent, 'skills/lost'), { recursive: true });
+      writeFileSync(join(agent, 'skills/lost/SKILL.md'), 'Without a description.');
+    },
+  });
   t.after(bench.close);
   const { page, ask, see, say, press } = bench;
   const server = join(bench.project, 'birds.mjs');
@@ -184,6 +189,7 @@ test('a server of tools is added and tried, and an open conversation uses it', a
   await see('Good morning.');
   await page.getByRole('link', { name: 'Settings', exact: true }).click();
   await page.getByRole('link', { name: 'Servers and skills' }).click();
+  await see('lost/SKILL.md (description is required)');
   await press('Add an MCP server');
   await page.getByRole('textbox', { name: 'Its command' }).fill(`node "${server}"`);
   await page.getByRole('textbox', { name: 'Name' }).fill('our birds');

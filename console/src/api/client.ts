@@ -35,8 +35,8 @@ import type {
   SessionContext,
   SessionInfo,
   SessionMarks,
-  Skill,
   SkillHit,
+  Skills,
   SubagentKind,
   SubagentSettings,
   ToolSettings,
@@ -269,8 +269,7 @@ export const api = {
   isAtServer: () => request<{ supported: boolean }>('GET', '/api/open-in-explorer').then((answer) => answer.supported),
   showInFolder: (path: string) => request<unknown>('POST', '/api/open-in-explorer', { path }),
 
-  skills: (cwd: string) =>
-    request<{ skills: Skill[] }>('GET', `/api/skills?cwd=${part(cwd)}`).then((answer) => answer.skills),
+  skills: (cwd: string) => request<Skills>('GET', `/api/skills?cwd=${part(cwd)}`),
 
   skillText: (cwd: string, filePath: string) =>
     request<{ content: string }>(

@@ -281,6 +281,12 @@ export interface Skill {
   install?: { package: string; scope: string };
 }
 
+export interface Skills {
+  skills: Skill[];
+  /** Of files that are left out. */
+  diagnostics: { path: string; message: string }[];
+}
+
 /** Of a search. */
 export interface SkillHit {
   package: string;
@@ -294,6 +300,7 @@ export interface Package {
   packageName: string | null;
   version: string | null;
   description: string | null;
+  state: 'disabled' | 'loaded' | 'installed' | 'missing';
   disabled: boolean;
   /** Not of a folder, which is what it is. */
   canCheckForUpdates: boolean;
