@@ -39,6 +39,7 @@ import type {
   Skills,
   SubagentKind,
   SubagentSettings,
+  TextPage,
   ToolSettings,
   TreeNode,
   Worktree,
@@ -214,6 +215,9 @@ export const api = {
     `/api/git/commit-blob?cwd=${part(cwd)}&rev=${rev}&path=${part(path)}`,
 
   editableText: (path: string) => request<EditableText>('GET', `${file(path)}?type=edit`),
+  /** What stands from that byte on, of any file that has text. */
+  textPage: (path: string, offset: number) =>
+    request<TextPage>('GET', `${file(path)}?type=read&offset=${offset}`),
   saveText: (path: string, text: string, base: string) =>
     request<unknown>('POST', `${file(path)}?type=write`, { text, base }),
   /** With the id of one that there is, it is that one. */

@@ -265,6 +265,17 @@ export interface EditableText {
   external: boolean;
 }
 
+/** A piece of a file. */
+export interface TextPage {
+  content: string;
+  /** Where the next one begins. */
+  nextOffset: number;
+  /** There is a next one. */
+  truncated: boolean;
+  binary: boolean;
+  size: number;
+}
+
 /** Milliseconds since 1970, where set. */
 export interface SessionMarks {
   pinnedAt?: number;
