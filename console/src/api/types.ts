@@ -339,6 +339,8 @@ export interface Models {
   defaultModel: { provider: string; modelId: string } | null;
   defaultThinkingLevel: string;
   thinkingLevels: Record<string, string[]>;
+  /** Only some of the models are offered. */
+  isScoped: boolean;
 }
 
 export interface EnabledModels {
@@ -380,6 +382,7 @@ export interface ProjectTrust {
   requiresTrust: boolean;
   trusted: boolean;
   decision: boolean | null;
+  mcpServers: { name: string; enabled: boolean }[];
 }
 
 /** What a sign-in tells, and asks when it has a token. */
