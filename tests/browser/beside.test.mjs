@@ -156,6 +156,32 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   assert.deepEqual(bench.faults, []);
 });
 
+test('a long log is read to its end, and a file outside the project saved once the person agrees', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, project } = bench;
+  const outside = join(project, '../outside.txt');
+  writeFileSync(join(project, 'long.log'), 'An entry\n'.repeat(500_000) + 'The newest\n');
+  writeFileSync(outside, 'theirs');
+  await bench.answer(`See \`long.log\` and \`${outside}\`.`);
+  await bench.begin('What went wrong?');
+  await page.getByRole('link', { name: 'long.log' }).click();
+  await bench.press('End');
+  const files = page.getByRole('region', { name: 'Files' });
+  await files.getByText('The newest').waitFor();
+  appendFileSync(join(project, 'long.log'), 'And another\n');
+  await files.getByText('And another').waitFor();
+
+  await page.getByRole('link', { name: outside }).click();
+  await files.getByRole('textbox', { name: outside }).fill('mine');
+  await bench.press('Save');
+  assert.equal(readFileSync(outside, 'utf8'), 'theirs');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Save' }).click();
+  await files.getByText('Not saved').waitFor({ state: 'detached' });
+  assert.equal(readFileSync(outside, 'utf8'), 'mine');
+  assert.deepEqual(bench.faults, []);
+});
+
 test('a risky task gets a checkout of its own, which goes again when nothing is lost unasked', async (t) => {
   const bench = await openWorkbench({ prepare });
   t.after(bench.close);

@@ -39,6 +39,7 @@ import type {
   SkillHit,
   SubagentKind,
   SubagentSettings,
+  TextPage,
   ToolSettings,
   TreeNode,
   Worktree,
@@ -214,8 +215,10 @@ export const api = {
     `/api/git/commit-blob?cwd=${part(cwd)}&rev=${rev}&path=${part(path)}`,
 
   editableText: (path: string) => request<EditableText>('GET', `${file(path)}?type=edit`),
-  saveText: (path: string, text: string, base: string) =>
-    request<unknown>('POST', `${file(path)}?type=write`, { text, base }),
+  /** A file that belongs to no open project is saved only when the person has agreed. */
+  saveText: (path: string, text: string, base: string, isAgreed: boolean) =>
+    request<unknown>('POST', `${file(path)}?type=write${isAgreed ? '&confirmExternal=1' : ''}`, { text, base }),
+  textPage: (path: string, offset: number) => request<TextPage>('GET', `${file(path)}?type=read&offset=${offset}`),
   /** With the id of one that there is, it is that one. */
   openTerminal: (id: string, cwd: string) => request<unknown>('POST', '/api/terminal', { id, cwd }),
   hasTerminal: (id: string) =>

@@ -265,6 +265,15 @@ export interface EditableText {
   external: boolean;
 }
 
+/** A piece of a text of any length. Places count in bytes. */
+export interface TextPage {
+  content: string;
+  nextOffset: number;
+  truncated: boolean;
+  binary: boolean;
+  size: number;
+}
+
 /** Milliseconds since 1970, where set. */
 export interface SessionMarks {
   pinnedAt?: number;
