@@ -195,6 +195,22 @@ TEST(Compaction, TheSummariserGetsWhatTheModelWould) {
   EXPECT_EQ(test.harness.compact().value().outcome, OperationOutcome::completed);
 }
 
+TEST(Compaction, AModelThatHasOnlyThoughtIsAskedOnceMore) {
+  HarnessFixture test;
+  test.script({say("a"), say("b")});
+  ASSERT_TRUE(test.harness.prompt("hi"));
+  ASSERT_TRUE(test.harness.prompt("more"));
+  ASSERT_TRUE(test.harness.change_settings([](HarnessSettings& settings) {
+    settings.model.reasoning = true;
+    settings.thinking_level = ThinkingLevel::high;
+    settings.compaction.keep_recent_tokens = 2;
+  }));
+  test.script({say(""), say(""), say(""), say("history")});
+  EXPECT_EQ(test.harness.compact().value().error->message,
+            "Summarization failed: The model wrote no summary");
+  EXPECT_EQ(test.harness.compact().value().outcome, OperationOutcome::completed);
+}
+
 TEST(Compaction, AFailedSummaryIsToldBeforeARunAndPassedOverInOne) {
   SmallWindow test;
   const std::string long_text(4000, 'x');
