@@ -195,7 +195,7 @@ TEST(Compaction, TheSummariserGetsWhatTheModelWould) {
   EXPECT_EQ(test.harness.compact().value().outcome, OperationOutcome::completed);
 }
 
-TEST(Compaction, AModelThatHasOnlyThoughtIsAskedOnceMore) {
+TEST(Compaction, AModelThatHasThoughtTooLongIsAskedOnceMore) {
   HarnessFixture test;
   test.script({say("a"), say("b")});
   ASSERT_TRUE(test.harness.prompt("hi"));
@@ -205,10 +205,12 @@ TEST(Compaction, AModelThatHasOnlyThoughtIsAskedOnceMore) {
     settings.thinking_level = ThinkingLevel::high;
     settings.compaction.keep_recent_tokens = 2;
   }));
-  test.script({say(""), say(""), say(""), say("history")});
+  test.script({say(""), say(""), say("hist", StopReason::length), say("history")});
   EXPECT_EQ(test.harness.compact().value().error->message,
             "Summarization failed: The model wrote no summary");
-  EXPECT_EQ(test.harness.compact().value().outcome, OperationOutcome::completed);
+  const CompactionOutcome outcome = test.harness.compact().value();
+  ASSERT_EQ(outcome.outcome, OperationOutcome::completed);
+  EXPECT_EQ(outcome.entry->as<CompactionEntry>()->summary, SharedText("history"));
 }
 
 TEST(Compaction, AFailedSummaryIsToldBeforeARunAndPassedOverInOne) {

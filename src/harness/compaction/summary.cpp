@@ -74,8 +74,8 @@ Result<Summary> request_summary(const std::string& prompt, const Task& task,
           UserMessage{.content = std::vector<Content>{TextContent{.text = prompt}}, .timestamp = now_ms()})}};
   StreamOptions options = summary_stream_options(context, task.share_of_reserve);
   AssistantMessage reply = stream_summary_with_retry(request, options, context);
-  // Its thoughts may have used up all that it was allowed to write.
-  if (options.reasoning && wrote_nothing(reply)) {
+  // Its thoughts may have used up what it was allowed to write.
+  if (options.reasoning && (reply.stop_reason == StopReason::length || wrote_nothing(reply))) {
     options.reasoning.reset();
     reply = stream_summary_with_retry(request, options, context);
   }
