@@ -108,7 +108,14 @@ void NativeBackend::take_up_settings(const CancelToken& cancel) {
   if (!expect_disk_to_answer(place_.cwd, cancel)) return;
   const Settings user = load_settings(around_.paths, place_.cwd);
   harness_->set_queue_modes(user.queue_modes);
-  (void)harness_->change_settings([&](HarnessSettings& settings) { apply_settings(user, settings); });
+  const Model old = harness_->settings().value_or(HarnessSettings()).model;
+  const auto model = find_model(around_.paths, old.provider, old.id);
+  (void)harness_->change_settings([&](HarnessSettings& settings) {
+    apply_settings(user, settings);
+    // Nobody has chosen another one meanwhile.
+    if (model && settings.model.provider == old.provider && settings.model.id == old.id)
+      settings.model = *model;
+  });
 }
 
 Result<> NativeBackend::choose_tools(std::optional<std::vector<std::string>> names) {
