@@ -103,6 +103,14 @@ test('the keyboard goes on where it was in the list of sessions, whatever moves 
     await see(`The ${name} sings.`);
   }
   const input = page.getByRole('textbox', { name: 'Rename' });
+  const heading = (name) => page.getByRole('heading', { name });
+  await act(heading('project'), 'Rename');
+  await input.fill('Birds');
+  await input.press('Enter');
+  await heading('Birds').waitFor();
+  await page.reload();
+  await heading('Birds').waitFor();
+
   await act(named('wren'), 'Rename');
   await input.press('Escape');
   assert.match(await focused(page), /^wren/);

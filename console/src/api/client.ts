@@ -2,6 +2,7 @@
 import { t } from '../stores/preferences.svelte';
 import { reach } from './reach.svelte';
 import type {
+  Arrangement,
   Account,
   AppUpdate,
   Backend,
@@ -34,7 +35,6 @@ import type {
   SearchHit,
   SessionContext,
   SessionInfo,
-  SessionMarks,
   SkillHit,
   Skills,
   SubagentKind,
@@ -101,10 +101,6 @@ async function request<T>(method: string, path: string, body?: unknown, signal?:
 /** A question that may be dropped before its answer: then the server stops looking. */
 const ask = <T>(path: string, signal: AbortSignal) => request<T>('GET', path, undefined, signal);
 
-interface MarksAnswer {
-  state: { sessions: Record<string, SessionMarks> };
-}
-
 /** Up to an entry, or all of a session whose own folder is gone into another one. */
 export type ForkOptions = { entryId?: string } | { cwd: string };
 
@@ -169,10 +165,11 @@ export const api = {
     ask<{ matches: { path: string }[] }>(`/api/file-index?cwd=${part(cwd)}&q=${part(text)}`, signal).then((answer) =>
       answer.matches.map(({ path }) => path),
     ),
-  marks: () => request<MarksAnswer>('GET', '/api/sessions/ui-state').then((answer) => answer.state.sessions),
-  mark: (id: string, marks: { pinned?: boolean; archived?: boolean }) =>
-    request<MarksAnswer>('POST', '/api/sessions/ui-state', { action: 'set', ids: [id], ...marks }).then(
-      (answer) => answer.state.sessions,
+  arrangement: () =>
+    request<{ state: Arrangement }>('GET', '/api/sessions/ui-state').then((answer) => answer.state),
+  arrange: (action: string, members: object) =>
+    request<{ state: Arrangement }>('POST', '/api/sessions/ui-state', { action, ...members }).then(
+      (answer) => answer.state,
     ),
   deleteSession: (id: string) => request<unknown>('DELETE', session(id)),
 
