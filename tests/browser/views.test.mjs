@@ -51,6 +51,11 @@ test('settings show what is stored, and keep what is typed beside them', async (
   for (const name of ['read', 'bash']) await page.getByRole('checkbox', { name, checked: false }).waitFor();
 
   await open('Models');
+  await page.locator('summary', { hasText: 'scripted' }).click();
+  for (const told of ['2 of 2', 'scripted has no new ones.']) {
+    await press('Look for new models');
+    await see(told);
+  }
   await press('Add a server');
   await page.getByLabel('Name', { exact: true }).fill('scripted');
   await page.getByLabel('Address').fill(bench.modelUrl + '/v1');

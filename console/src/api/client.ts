@@ -155,6 +155,9 @@ export const api = {
       `${session(id)}/entries/${part(entry)}/thinking?blockIndex=${blockIndex}`,
     ).then((answer) => answer.thinking),
   rename: (id: string, name: string) => request<unknown>('PATCH', session(id), { name }),
+  /** What was said in it. */
+  sessionText: (id: string) =>
+    request<{ markdown: string }>('GET', `${session(id)}/reference`).then((answer) => answer.markdown),
   nameByItself: (id: string) => request<{ title: string }>('POST', `${session(id)}/auto-name`),
   fork: (id: string, from: ForkOptions) => request<{ sessionId: string }>('POST', `${session(id)}/fork`, from),
   search: (text: string, signal: AbortSignal) =>
@@ -308,6 +311,9 @@ export const api = {
     request<unknown>('PUT', '/api/models/default', { provider, modelId }),
   modelsConfig: () => request<ModelsConfig>('GET', '/api/models-config'),
   saveModelsConfig: (config: ModelsConfig) => request<unknown>('PUT', '/api/models-config', config),
+  /** Asks the provider which models it has now. */
+  renewModels: (provider: string) =>
+    request<{ completed: boolean; changed: boolean }>('POST', '/api/models/refresh', { provider }),
   discoverModels: (providerName: string, provider: CustomProvider) =>
     request<{ listing: unknown }>('POST', '/api/models-config/discover', { providerName, provider }),
   testModel: (providerName: string, provider: CustomProvider, id: string) =>
