@@ -30,6 +30,7 @@ import type {
   PackageUpdate,
   ProjectTrust,
   ProxyStatus,
+  ProviderUsage,
   QueueModes,
   RunningSessions,
   SearchHit,
@@ -311,6 +312,7 @@ export const api = {
     request<unknown>('PUT', '/api/models/default', { provider, modelId }),
   modelsConfig: () => request<ModelsConfig>('GET', '/api/models-config'),
   saveModelsConfig: (config: ModelsConfig) => request<unknown>('PUT', '/api/models-config', config),
+  providerUsage: (providerId: string) => request<ProviderUsage>('POST', '/api/provider-usage/query', { providerId }),
   /** Asks the provider which models it has now. */
   renewModels: (provider: string) =>
     request<{ completed: boolean; changed: boolean }>('POST', '/api/models/refresh', { provider }),

@@ -351,6 +351,23 @@ export interface EnabledModels {
   }[];
 }
 
+/** What a provider says is left. */
+export interface ProviderUsage {
+  message?: string;
+  report?: { buckets: UsageAmount[]; metrics: UsageAmount[] };
+}
+/** A sum of money, a share of a plan, or a number whose meaning only its name tells. */
+export interface UsageAmount {
+  id: string;
+  label: string;
+  remaining?: number | null;
+  value?: number;
+  unit?: 'currency' | 'percent';
+  currency?: string;
+  /** Seconds since 1970. */
+  resetsAt?: number;
+}
+
 export type QueueMode = 'one-at-a-time' | 'all';
 export interface QueueModes {
   steeringMode: QueueMode;
