@@ -295,6 +295,7 @@ export const texts = {
   details: ['Details', '详细信息', '詳細資訊'],
   shownName: ['Shown as', '显示名称', '顯示名稱'],
   contextWindow: ['Context window, in tokens', '上下文窗口（词元）', '上下文視窗（詞元）'],
+  lookUp: ['Look up what is publicly known', '查询公开资料', '查詢公開資料'],
   readsImages: ['Reads images', '可读取图片', '可讀取圖片'],
   thinks: ['Thinks before it answers', '回答前会思考', '回答前會思考'],
   addModel: ['Add a model by its id', '按 ID 添加模型', '依 ID 新增模型'],

@@ -7,6 +7,7 @@ import type {
   AppUpdate,
   Backend,
   ConnectionTest,
+  CustomModel,
   CustomProvider,
   EditableText,
   EnabledModels,
@@ -318,6 +319,12 @@ export const api = {
     request<{ completed: boolean; changed: boolean }>('POST', '/api/models/refresh', { provider }),
   discoverModels: (providerName: string, provider: CustomProvider) =>
     request<{ listing: unknown }>('POST', '/api/models-config/discover', { providerName, provider }),
+  /** What is publicly known of a model by that name. */
+  modelFacts: (id: string, provider: string, baseUrl: string) =>
+    request<{ recommendation: { preset: Partial<CustomModel> } }>(
+      'GET',
+      `/api/models-config/catalog?limit=1&q=${part(id)}&provider=${part(provider)}&baseUrl=${part(baseUrl)}`,
+    ).then((answer) => answer.recommendation.preset),
   testModel: (providerName: string, provider: CustomProvider, id: string) =>
     request<ConnectionTest>('POST', '/api/models-config/test', { providerName, provider, model: { id } }),
 
