@@ -219,3 +219,26 @@ test('a server of tools is added and tried, and an open conversation uses it', a
   await see('a wren');
   assert.deepEqual(bench.faults, []);
 });
+
+test('what a project has of its own is used once somebody wants it', async (t) => {
+  let agent;
+  const bench = await openWorkbench({ prepare: (made) => (agent = made.agent) });
+  t.after(bench.close);
+  const { page, see, press } = bench;
+  await bench.answer('Good morning.');
+  await bench.begin('Hello');
+  await see('Good morning.');
+  await page.getByRole('link', { name: 'Settings', exact: true }).click();
+  await page.getByRole('link', { name: 'Servers and skills' }).click();
+  await press('Add an MCP server');
+  await page.getByRole('textbox', { name: 'Its command' }).fill('no-such-birds');
+  await page.getByRole('checkbox', { name: 'Only in project' }).first().click();
+  await press('Add');
+  await page.getByRole('checkbox', { name: 'project brings along', checked: false }).waitFor();
+  await page.getByRole('link', { name: 'Back to the sessions' }).click();
+  await see('This starts: no-such-birds');
+  await press('Use them');
+  await page.getByRole('button', { name: 'Use them' }).waitFor({ state: 'detached' });
+  assert.deepEqual(JSON.parse(readFileSync(join(agent, 'trust.json'), 'utf8')), { [bench.project]: true });
+  assert.deepEqual(bench.faults, []);
+});

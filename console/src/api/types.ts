@@ -266,6 +266,17 @@ export interface EditableText {
   external: boolean;
 }
 
+/** A piece of a file. */
+export interface TextPage {
+  content: string;
+  /** Where the next one begins. */
+  nextOffset: number;
+  /** There is a next one. */
+  truncated: boolean;
+  binary: boolean;
+  size: number;
+}
+
 /** Milliseconds since 1970, where set. */
 /** How people have arranged the list of sessions. Projects go by their keys. */
 export interface Arrangement {
@@ -337,6 +348,8 @@ export interface Models {
   defaultModel: { provider: string; modelId: string } | null;
   defaultThinkingLevel: string;
   thinkingLevels: Record<string, string[]>;
+  /** Only some of the models are offered. */
+  isScoped: boolean;
 }
 
 export interface EnabledModels {
@@ -395,6 +408,7 @@ export interface ProjectTrust {
   requiresTrust: boolean;
   trusted: boolean;
   decision: boolean | null;
+  mcpServers: { name: string; enabled: boolean }[];
 }
 
 /** What a sign-in tells, and asks when it has a token. */
