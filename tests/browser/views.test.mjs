@@ -51,6 +51,11 @@ test('settings show what is stored, and keep what is typed beside them', async (
   for (const name of ['read', 'bash']) await page.getByRole('checkbox', { name, checked: false }).waitFor();
 
   await open('Models');
+  await page.locator('summary', { hasText: 'scripted' }).click();
+  for (const told of ['2 of 2', 'scripted has no new ones.']) {
+    await press('Look for new models');
+    await see(told);
+  }
   await press('Add a server');
   await page.getByLabel('Name', { exact: true }).fill('scripted');
   await page.getByLabel('Address').fill(bench.modelUrl + '/v1');
@@ -103,6 +108,14 @@ test('the keyboard goes on where it was in the list of sessions, whatever moves 
     await see(`The ${name} sings.`);
   }
   const input = page.getByRole('textbox', { name: 'Rename' });
+  const heading = (name) => page.getByRole('heading', { name });
+  await act(heading('project'), 'Rename');
+  await input.fill('Birds');
+  await input.press('Enter');
+  await heading('Birds').waitFor();
+  await page.reload();
+  await heading('Birds').waitFor();
+
   await act(named('wren'), 'Rename');
   await input.press('Escape');
   assert.match(await focused(page), /^wren/);
