@@ -153,6 +153,16 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).press('Enter');
   await files.getByRole('button', { name: 'words.md' }).waitFor({ state: 'detached' });
   assert(!existsSync(join(project, 'words.md')));
+  // Left out as a rule, but not when somebody makes one.
+  await press('New folder');
+  await page.getByRole('textbox', { name: 'New folder' }).fill('build');
+  await page.keyboard.press('Enter');
+  const build = files.getByRole('button', { name: 'build', exact: true });
+  await build.click();
+  writeFileSync(join(project, 'build/all.sh'), 'make');
+  await files.getByRole('button', { name: 'all.sh' }).click();
+  await build.click();
+  await files.getByRole('button', { name: 'all.sh' }).waitFor({ state: 'detached' });
   assert.deepEqual(bench.faults, []);
 });
 
