@@ -1,7 +1,7 @@
 // What stands beside the talk: changes, files and shells, with a real repository.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openWorkbench } from './workbench.mjs';
@@ -100,6 +100,23 @@ test('one key leads from change to change, and on into the next file', async (t)
     await page.keyboard.press(key);
     await line.filter({ hasText: text }).waitFor();
   }
+  assert.deepEqual(bench.faults, []);
+});
+
+test('who works in a part of a repository can read all that has changed in it', async (t) => {
+  const bench = await openWorkbench({ prepare });
+  t.after(bench.close);
+  const { page, project } = bench;
+  mkdirSync(join(project, 'part'));
+  appendFileSync(join(project, 'station.ts'), 'at its top\n');
+  await bench.answer('Good morning.');
+  await page.goto(bench.url);
+  await page.getByLabel('Folder').fill(join(project, 'part'));
+  await bench.say('Hello');
+  await bench.see('Good morning.');
+  await page.keyboard.press('Alt+c');
+  await page.getByRole('button', { name: '../station.ts' }).click();
+  await page.getByRole('textbox', { name: /station.ts/ }).getByText('at its top').waitFor();
   assert.deepEqual(bench.faults, []);
 });
 
