@@ -204,6 +204,25 @@ test('a file that cannot be changed here is read all the same, whatever its size
   assert.deepEqual(bench.faults, []);
 });
 
+test('a file outside the project is saved once the person agrees', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, project } = bench;
+  const outside = join(project, '../outside.txt');
+  writeFileSync(outside, 'theirs');
+  await bench.answer(`See \`${outside}\`.`);
+  await bench.begin('What went wrong?');
+  const files = page.getByRole('region', { name: 'Files' });
+  await page.getByRole('link', { name: outside }).click();
+  await files.getByRole('textbox', { name: outside }).fill('mine');
+  await bench.press('Save');
+  assert.equal(readFileSync(outside, 'utf8'), 'theirs');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Save' }).click();
+  await files.getByText('Not saved').waitFor({ state: 'detached' });
+  assert.equal(readFileSync(outside, 'utf8'), 'mine');
+  assert.deepEqual(bench.faults, []);
+});
+
 test('a risky task gets a checkout of its own, which goes again when nothing is lost unasked', async (t) => {
   const bench = await openWorkbench({ prepare });
   t.after(bench.close);
