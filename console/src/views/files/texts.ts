@@ -3,6 +3,11 @@ import type { Text } from '../../texts';
 export const texts = {
   tree: ['Files of the project', '项目文件', '專案檔案'],
   empty: ['This folder is empty.', '此文件夹为空。', '此資料夾是空的。'],
+  all: [
+    'Also folders such as build and node_modules',
+    '包括 build、node_modules 等文件夹',
+    '包括 build、node_modules 等資料夾',
+  ],
   choose: ['Choose a file, or find one with Ctrl+K.', '选择一个文件，或用 Ctrl+K 查找。', '選擇一個檔案，或用 Ctrl+K 尋找。'],
   newFile: ['New file', '新建文件', '新增檔案'],
   newFolder: ['New folder', '新建文件夹', '新增資料夾'],
