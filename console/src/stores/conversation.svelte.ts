@@ -366,7 +366,10 @@ export class Conversation {
         this.hasNewBranches = true;
       }
       this.place = null;
-      await this.command('prompt', { message: text, images, streamingBehavior: behavior });
+      const prompt = { message: text, images, streamingBehavior: behavior };
+      const taken = await this.command<{ disposition?: string } | null>('prompt', prompt);
+      // An extension of the engine did what it says: no run begins, and no message comes of it.
+      if (taken?.disposition === 'handled') this.outbox.forget(draft);
     } catch (error) {
       this.place = place;
       this.outbox.forget(draft);
