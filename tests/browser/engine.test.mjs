@@ -17,7 +17,8 @@ test('what an extension of the engine asks is answered on the page, also after a
     { say: 'It is done.' },
   ];
   const command = [{ ask: { method: 'confirm', title: 'All of it?' } }, { answer: { data: { disposition: 'handled' } } }];
-  const rows = [steps, command].map((row) => ({ at: 'prompt', do: row }));
+  const death = [{ answer: {} }, { say: 'I begin' }, { exit: 3 }];
+  const rows = [steps, command, death].map((row) => ({ at: 'prompt', do: row }));
   writeFileSync(script, JSON.stringify(rows));
   const bench = await openWorkbench({
     environment: { CORVID_NIMBO_CLI: programPath('scripted-engine'), ENGINE_SCRIPT: script },
@@ -41,5 +42,9 @@ test('what an extension of the engine asks is answered on the page, also after a
   await see('/tidy up');
   await page.getByRole('form', { name: 'All of it?' }).getByRole('button', { name: 'Yes' }).click();
   await page.getByText('/tidy up').waitFor({ state: 'detached' });
+
+  await bench.say('Once more.');
+  await see('I begin');
+  await see('The agent does not remember this part.');
   assert.deepEqual(bench.faults, []);
 });

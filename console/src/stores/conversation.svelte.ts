@@ -303,6 +303,8 @@ export class Conversation {
         // Asking for its state would start the engine again.
         this.questions = [];
         this.setRunning(false);
+        // What it hadn't stored by then is lost.
+        void this.readPage(true);
         break;
     }
   }
