@@ -92,6 +92,11 @@ export class Outbox {
   takeBack(queue: Queue): Draft {
     const drafts = textsOf(queue).map((text) => this.asSent(text));
     this.waiting = [];
+    // Engines may not tell that it changed. What has been sent since stays.
+    this.queue = {
+      steering: this.queue.steering.filter((text) => !queue.steering.includes(text)),
+      followUp: this.queue.followUp.filter((text) => !queue.followUp.includes(text)),
+    };
     return { text: drafts.map(({ text }) => text).join('\n\n'), images: drafts.flatMap(({ images }) => images) };
   }
 
