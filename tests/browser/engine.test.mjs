@@ -17,7 +17,7 @@ test('what an extension of the engine asks is answered on the page, also after a
     { say: 'It is done.' },
   ];
   const command = [{ ask: { method: 'confirm', title: 'All of it?' } }, { answer: { data: { disposition: 'handled' } } }];
-  const death = [{ answer: {} }, { say: 'I begin' }, { exit: 3 }];
+  const death = [{ answer: {} }, { say: 'I begin' }, { wait: 'end' }, { exit: 3 }];
   const rows = [steps, command, death].map((row) => ({ at: 'prompt', do: row }));
   writeFileSync(script, JSON.stringify(rows));
   const bench = await openWorkbench({
@@ -45,6 +45,10 @@ test('what an extension of the engine asks is answered on the page, also after a
 
   await bench.say('Once more.');
   await see('I begin');
+  await bench.say('And then?');
+  await page.getByRole('group', { name: 'Waiting to be read' }).waitFor();
+  writeFileSync(join(folder, 'end'), '');
+  await page.waitForFunction(() => document.querySelector('textarea').value === 'And then?');
   await see('The agent does not remember this part.');
   assert.deepEqual(bench.faults, []);
 });

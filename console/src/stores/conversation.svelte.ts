@@ -303,6 +303,7 @@ export class Conversation {
         // Asking for its state would start the engine again.
         this.questions = [];
         this.setRunning(false);
+        this.outbox.giveBack(this.outbox.written);
         // What it hadn't stored by then is lost.
         void this.readPage(true);
         break;
@@ -398,7 +399,7 @@ export class Conversation {
 
   async stop(): Promise<void> {
     try {
-      await this.command('abort');
+      this.outbox.giveBack((await this.command<Partial<Queue> | null>('abort')) ?? {});
     } catch (error) {
       // It may have ended by itself just now.
       await this.attempt(() => this.readState());
