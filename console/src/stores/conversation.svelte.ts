@@ -303,6 +303,9 @@ export class Conversation {
         // Asking for its state would start the engine again.
         this.questions = [];
         this.setRunning(false);
+        this.outbox.giveBack(this.outbox.written);
+        // What it hadn't stored by then is lost.
+        void this.readPage(true);
         break;
     }
   }
@@ -366,7 +369,10 @@ export class Conversation {
         this.hasNewBranches = true;
       }
       this.place = null;
-      await this.command('prompt', { message: text, images, streamingBehavior: behavior });
+      const prompt = { message: text, images, streamingBehavior: behavior };
+      const taken = await this.command<{ disposition?: string } | null>('prompt', prompt);
+      // An extension of the engine did what it says: no run begins, and no message comes of it.
+      if (taken?.disposition === 'handled') this.outbox.forget(draft);
     } catch (error) {
       this.place = place;
       this.outbox.forget(draft);
@@ -393,7 +399,7 @@ export class Conversation {
 
   async stop(): Promise<void> {
     try {
-      await this.command('abort');
+      this.outbox.giveBack((await this.command<Partial<Queue> | null>('abort')) ?? {});
     } catch (error) {
       // It may have ended by itself just now.
       await this.attempt(() => this.readState());
