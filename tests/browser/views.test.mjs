@@ -223,3 +223,19 @@ test('what a project has of its own is used once somebody wants it', async (t) =
   assert.deepEqual(JSON.parse(readFileSync(join(agent, 'trust.json'), 'utf8')), { [bench.project]: true });
   assert.deepEqual(bench.faults, []);
 });
+
+test('models that a provider has got since are found and offered', async (t) => {
+  const bench = await openWorkbench({
+    prepare: ({ keep, service }) =>
+      keep('models.json', { providers: { scripted: { ...service, apiKey: 'a-key', models: [{ id: 'a-model' }] } } }),
+  });
+  t.after(bench.close);
+  const { page, see, press } = bench;
+  await page.goto(bench.url + 'settings/models');
+  await page.getByText('scripted 1 of 1').click();
+  await press('Look for new models');
+  await see('scripted 2 of 2');
+  await press('Look for new models');
+  await see('There are no new ones.');
+  assert.deepEqual(bench.faults, []);
+});

@@ -28,8 +28,10 @@ import type {
   Package,
   PackageUpdate,
   ProjectTrust,
+  ProviderUsage,
   ProxyStatus,
   QueueModes,
+  RefreshedModels,
   RunningSessions,
   SearchHit,
   SessionContext,
@@ -308,6 +310,7 @@ export const api = {
     request<EnabledModels>('PUT', '/api/models/enabled', { op: 'models', refs, enabled }),
   enableProvider: (provider: string) =>
     request<EnabledModels>('PUT', '/api/models/enabled', { op: 'resync', fullyEnabled: [provider] }),
+  refreshModels: (provider: string) => request<RefreshedModels>('POST', '/api/models/refresh', { provider }),
   setDefaultModel: (provider: string, modelId: string) =>
     request<unknown>('PUT', '/api/models/default', { provider, modelId }),
   modelsConfig: () => request<ModelsConfig>('GET', '/api/models-config'),
@@ -375,4 +378,5 @@ export const api = {
   saveKey: (provider: string, apiKey: string) =>
     request<unknown>('POST', `/api/auth/api-key/${part(provider)}`, { apiKey }),
   removeKey: (provider: string) => request<unknown>('DELETE', `/api/auth/api-key/${part(provider)}`),
+  usage: (providerId: string) => request<ProviderUsage>('POST', '/api/provider-usage/query', { providerId }),
 };

@@ -325,6 +325,11 @@ export interface Models {
   isScoped: boolean;
 }
 
+export interface RefreshedModels {
+  completed: boolean;
+  changed: boolean;
+}
+
 export interface EnabledModels {
   allEnabled: boolean;
   enabledTotal: number;
@@ -445,6 +450,16 @@ export interface KeyProvider {
   modelCount: number;
   unresolved?: boolean;
   source?: 'stored' | 'environment';
+}
+
+/** What is left of somebody's money or plan at a provider. */
+export interface ProviderUsage {
+  status: 'ready' | 'auth-unavailable' | 'query-failed';
+  message?: string;
+  report?: {
+    buckets: { id: string; label: string; remaining: number | null; currency?: string; resetsAt?: number }[];
+    metrics: { id: string; label: string; value: number; currency?: string }[];
+  };
 }
 
 export interface CustomModel {
