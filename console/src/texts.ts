@@ -193,6 +193,7 @@ export const texts = {
   lines: ['{0} lines', '{0} 行', '{0} 行'],
 
   noSessions: ['Your sessions will be listed here.', '你的会话会列在这里。', '你的工作階段會列在這裡。'],
+  fillIn: ['Fill in what is known of it', '填入已知信息', '填入已知資訊'],
   nothingFound: ['Nothing found.', '未找到任何内容。', '找不到任何內容。'],
   pinned: ['Pinned', '已置顶', '已釘選'],
   pin: ['Pin', '置顶', '釘選'],

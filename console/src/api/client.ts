@@ -6,6 +6,7 @@ import type {
   AppUpdate,
   Backend,
   ConnectionTest,
+  CustomModel,
   CustomProvider,
   EditableText,
   EnabledModels,
@@ -311,6 +312,14 @@ export const api = {
   enableProvider: (provider: string) =>
     request<EnabledModels>('PUT', '/api/models/enabled', { op: 'resync', fullyEnabled: [provider] }),
   refreshModels: (provider: string) => request<RefreshedModels>('POST', '/api/models/refresh', { provider }),
+  /** What the public catalogue says of a model, as far as its entries agree. */
+  knownOfModel: async (id: string, baseUrl: string) =>
+    (
+      await request<{ recommendation: { preset: Partial<CustomModel> } }>(
+        'GET',
+        `/api/models-config/catalog?limit=1&q=${part(id)}&baseUrl=${part(baseUrl)}`,
+      )
+    ).recommendation.preset,
   setDefaultModel: (provider: string, modelId: string) =>
     request<unknown>('PUT', '/api/models/default', { provider, modelId }),
   modelsConfig: () => request<ModelsConfig>('GET', '/api/models-config'),

@@ -468,6 +468,9 @@ export interface CustomModel {
   contextWindow?: number | null;
   input?: string[];
   reasoning?: boolean;
+  maxTokens?: number;
+  /** In dollars for a million tokens. */
+  cost?: Record<'input' | 'output' | 'cacheRead' | 'cacheWrite', number>;
 }
 
 export interface CustomProvider {
