@@ -23,6 +23,16 @@ async function holdFirst(page, method, path, { answer = false } = {}) {
   return { arrived, release };
 }
 
+/** From a conversation to the form for a server of tools. */
+async function talkAndAddServer({ page, answer, begin, see, press }) {
+  await answer('Good morning.');
+  await begin('Hello');
+  await see('Good morning.');
+  await page.getByRole('link', { name: 'Settings', exact: true }).click();
+  await page.getByRole('link', { name: 'Servers and skills' }).click();
+  await press('Add an MCP server');
+}
+
 const focused = (page) => page.evaluate(() => document.querySelector(':focus')?.textContent.trim() ?? 'nothing');
 
 test('settings show what is stored, and keep what is typed beside them', async (t) => {
@@ -179,12 +189,7 @@ test('a server of tools is added and tried, and an open conversation uses it', a
        if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: answers[method] ?? {} }));
      });`,
   );
-  await bench.answer('Good morning.');
-  await bench.begin('Hello');
-  await see('Good morning.');
-  await page.getByRole('link', { name: 'Settings', exact: true }).click();
-  await page.getByRole('link', { name: 'Servers and skills' }).click();
-  await press('Add an MCP server');
+  await talkAndAddServer(bench);
   await page.getByRole('textbox', { name: 'Its command' }).fill(`node "${server}"`);
   await page.getByRole('textbox', { name: 'Name' }).fill('our birds');
   await press('Add');
@@ -206,12 +211,7 @@ test('what a project has of its own is used once somebody wants it', async (t) =
   const bench = await openWorkbench({ prepare: (made) => (agent = made.agent) });
   t.after(bench.close);
   const { page, see, press } = bench;
-  await bench.answer('Good morning.');
-  await bench.begin('Hello');
-  await see('Good morning.');
-  await page.getByRole('link', { name: 'Settings', exact: true }).click();
-  await page.getByRole('link', { name: 'Servers and skills' }).click();
-  await press('Add an MCP server');
+  await talkAndAddServer(bench);
   await page.getByRole('textbox', { name: 'Its command' }).fill('no-such-birds');
   await page.getByRole('checkbox', { name: 'Only in project' }).first().click();
   await press('Add');
