@@ -275,10 +275,11 @@ export const api = {
   skills: (cwd: string) =>
     request<{ skills: Skill[] }>('GET', `/api/skills?cwd=${part(cwd)}`).then((answer) => answer.skills),
 
-  skillText: (cwd: string, filePath: string) =>
+  /** Of the skill itself, or of a document that it names in its folder. */
+  skillText: (cwd: string, filePath: string, document = '') =>
     request<{ content: string }>(
       'GET',
-      `/api/skills/content?cwd=${part(cwd)}&filePath=${part(filePath)}`,
+      `/api/skills/content?cwd=${part(cwd)}&filePath=${part(filePath)}${document && `&document=${part(document)}`}`,
     ).then((answer) => answer.content.replace(/^---\n[^]*?\n---\n/, '')),
   switchSkill: (filePath: string, disableModelInvocation: boolean) =>
     request<{ results: { error?: string }[] }>('PATCH', '/api/skills', { filePath, disableModelInvocation }).then(
