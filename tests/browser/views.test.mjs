@@ -81,6 +81,40 @@ test('settings show what is stored, and keep what is typed beside them', async (
   assert.deepEqual(bench.faults, []);
 });
 
+test('what a project has of its own is used once somebody wants it', async (t) => {
+  let agent;
+  const bench = await openWorkbench({ prepare: (made) => (agent = made.agent) });
+  t.after(bench.close);
+  const { page, see, press } = bench;
+  await talkAndAddServer(bench);
+  await page.getByRole('textbox', { name: 'Its command' }).fill('no-such-birds');
+  await page.getByRole('checkbox', { name: 'Only in project' }).first().click();
+  await press('Add');
+  await page.getByRole('checkbox', { name: 'project brings along', checked: false }).waitFor();
+  await page.getByRole('link', { name: 'Back to the sessions' }).click();
+  await see('This starts: no-such-birds');
+  await press('Use them');
+  await page.getByRole('button', { name: 'Use them' }).waitFor({ state: 'detached' });
+  assert.deepEqual(JSON.parse(readFileSync(join(agent, 'trust.json'), 'utf8')), { [bench.project]: true });
+  assert.deepEqual(bench.faults, []);
+});
+
+test('models that a provider has got since are found and offered', async (t) => {
+  const bench = await openWorkbench({
+    prepare: ({ keep, service }) =>
+      keep('models.json', { providers: { scripted: { ...service, apiKey: 'a-key', models: [{ id: 'a-model' }] } } }),
+  });
+  t.after(bench.close);
+  const { page, see, press } = bench;
+  await page.goto(bench.url + 'settings/models');
+  await page.getByText('scripted 1 of 1').click();
+  await press('Look for new models');
+  await see('scripted 2 of 2');
+  await press('Look for new models');
+  await see('There are no new ones.');
+  assert.deepEqual(bench.faults, []);
+});
+
 test('a setting that cannot be shown leaves the others, and comes when it is tried again', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);
@@ -203,39 +237,5 @@ test('a server of tools is added and tried, and an open conversation uses it', a
   await see('Heard.');
   await page.getByRole('button', { name: 'name bird, our birds' }).click();
   await see('a wren');
-  assert.deepEqual(bench.faults, []);
-});
-
-test('what a project has of its own is used once somebody wants it', async (t) => {
-  let agent;
-  const bench = await openWorkbench({ prepare: (made) => (agent = made.agent) });
-  t.after(bench.close);
-  const { page, see, press } = bench;
-  await talkAndAddServer(bench);
-  await page.getByRole('textbox', { name: 'Its command' }).fill('no-such-birds');
-  await page.getByRole('checkbox', { name: 'Only in project' }).first().click();
-  await press('Add');
-  await page.getByRole('checkbox', { name: 'project brings along', checked: false }).waitFor();
-  await page.getByRole('link', { name: 'Back to the sessions' }).click();
-  await see('This starts: no-such-birds');
-  await press('Use them');
-  await page.getByRole('button', { name: 'Use them' }).waitFor({ state: 'detached' });
-  assert.deepEqual(JSON.parse(readFileSync(join(agent, 'trust.json'), 'utf8')), { [bench.project]: true });
-  assert.deepEqual(bench.faults, []);
-});
-
-test('models that a provider has got since are found and offered', async (t) => {
-  const bench = await openWorkbench({
-    prepare: ({ keep, service }) =>
-      keep('models.json', { providers: { scripted: { ...service, apiKey: 'a-key', models: [{ id: 'a-model' }] } } }),
-  });
-  t.after(bench.close);
-  const { page, see, press } = bench;
-  await page.goto(bench.url + 'settings/models');
-  await page.getByText('scripted 1 of 1').click();
-  await press('Look for new models');
-  await see('scripted 2 of 2');
-  await press('Look for new models');
-  await see('There are no new ones.');
   assert.deepEqual(bench.faults, []);
 });
