@@ -110,6 +110,7 @@ export const texts = {
     '回答达到长度上限。可以要求继续。',
     '回答達到長度上限。可以要求繼續。',
   ],
+  saidNothing: ['The model answered nothing.', '模型没有作答。', '模型沒有作答。'],
   lost: [
     'Interrupted. The agent does not remember this part.',
     '已中断。智能体不记得这一部分。',

@@ -23,14 +23,13 @@ async function holdFirst(page, method, path, { answer = false } = {}) {
   return { arrived, release };
 }
 
-/** From a conversation to the form for a server of tools. */
-async function talkAndAddServer({ page, answer, begin, see, press }) {
+/** From a conversation to the settings of what gives agents more abilities. */
+async function talkAndOpenServers({ page, answer, begin, see }) {
   await answer('Good morning.');
   await begin('Hello');
   await see('Good morning.');
   await page.getByRole('link', { name: 'Settings', exact: true }).click();
   await page.getByRole('link', { name: 'Servers and skills' }).click();
-  await press('Add an MCP server');
 }
 
 const focused = (page) => page.evaluate(() => document.querySelector(':focus')?.textContent.trim() ?? 'nothing');
@@ -86,7 +85,8 @@ test('what a project has of its own is used once somebody wants it', async (t) =
   const bench = await openWorkbench({ prepare: (made) => (agent = made.agent) });
   t.after(bench.close);
   const { page, see, press } = bench;
-  await talkAndAddServer(bench);
+  await talkAndOpenServers(bench);
+  await press('Add an MCP server');
   await page.getByRole('textbox', { name: 'Its command' }).fill('no-such-birds');
   await page.getByRole('checkbox', { name: 'Only in project' }).first().click();
   await press('Add');
@@ -204,7 +204,12 @@ test('the folder that was opened last shows, and the keyboard stays in the list'
 });
 
 test('a server of tools is added and tried, and an open conversation uses it', async (t) => {
-  const bench = await openWorkbench();
+  const bench = await openWorkbench({
+    prepare: ({ agent }) => {
+      mkdirSync(join(agent, 'skills/lost'), { recursive: true });
+      writeFileSync(join(agent, 'skills/lost/SKILL.md'), 'Without a description.');
+    },
+  });
   t.after(bench.close);
   const { page, ask, see, say, press } = bench;
   const server = join(bench.project, 'birds.mjs');
@@ -223,7 +228,9 @@ test('a server of tools is added and tried, and an open conversation uses it', a
        if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: answers[method] ?? {} }));
      });`,
   );
-  await talkAndAddServer(bench);
+  await talkAndOpenServers(bench);
+  await see('lost/SKILL.md (description is required)');
+  await press('Add an MCP server');
   await page.getByRole('textbox', { name: 'Its command' }).fill(`node "${server}"`);
   await page.getByRole('textbox', { name: 'Name' }).fill('our birds');
   await press('Add');
