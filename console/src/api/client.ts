@@ -194,6 +194,10 @@ export const api = {
     request<{ files: GitFile[] }>('GET', `/api/git/untracked?cwd=${part(cwd)}&path=${part(path)}`).then(
       (answer) => answer.files,
     ),
+  repositoriesBelow: (root: string) =>
+    request<{ repos: { path: string; relativePath: string }[] }>('GET', `/api/git/repos?root=${part(root)}`).then(
+      (answer) => answer.repos,
+    ),
   worktrees: (cwd: string) =>
     request<{ worktrees: Worktree[] }>('GET', `/api/worktrees?cwd=${part(cwd)}`).then((answer) => answer.worktrees),
   addWorktree: (cwd: string, branch: string) =>
