@@ -60,6 +60,11 @@ test('settings show what is stored, and keep what is typed beside them', async (
   for (const name of ['read', 'bash']) await page.getByRole('checkbox', { name, checked: false }).waitFor();
 
   await open('Models');
+  await page.locator('summary', { hasText: 'scripted' }).click();
+  for (const told of ['2 of 2', 'scripted has no new ones.']) {
+    await press('Look for new models');
+    await see(told);
+  }
   await press('Add a server');
   await page.getByLabel('Name', { exact: true }).fill('scripted');
   await page.getByLabel('Address').fill(bench.modelUrl + '/v1');
@@ -99,22 +104,6 @@ test('what a project has of its own is used once somebody wants it', async (t) =
   assert.deepEqual(bench.faults, []);
 });
 
-test('models that a provider has got since are found and offered', async (t) => {
-  const bench = await openWorkbench({
-    prepare: ({ keep, service }) =>
-      keep('models.json', { providers: { scripted: { ...service, apiKey: 'a-key', models: [{ id: 'a-model' }] } } }),
-  });
-  t.after(bench.close);
-  const { page, see, press } = bench;
-  await page.goto(bench.url + 'settings/models');
-  await page.getByText('scripted 1 of 1').click();
-  await press('Look for new models');
-  await see('scripted 2 of 2');
-  await press('Look for new models');
-  await see('There are no new ones.');
-  assert.deepEqual(bench.faults, []);
-});
-
 test('a setting that cannot be shown leaves the others, and comes when it is tried again', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);
@@ -147,6 +136,14 @@ test('the keyboard goes on where it was in the list of sessions, whatever moves 
     await see(`The ${name} sings.`);
   }
   const input = page.getByRole('textbox', { name: 'Rename' });
+  const heading = (name) => page.getByRole('heading', { name });
+  await act(heading('project'), 'Rename');
+  await input.fill('Birds');
+  await input.press('Enter');
+  await heading('Birds').waitFor();
+  await page.reload();
+  await heading('Birds').waitFor();
+
   await act(named('wren'), 'Rename');
   await input.press('Escape');
   assert.match(await focused(page), /^wren/);

@@ -2,6 +2,7 @@
 import { t } from '../stores/preferences.svelte';
 import { reach } from './reach.svelte';
 import type {
+  Arrangement,
   Account,
   AppUpdate,
   Backend,
@@ -32,12 +33,10 @@ import type {
   ProviderUsage,
   ProxyStatus,
   QueueModes,
-  RefreshedModels,
   RunningSessions,
   SearchHit,
   SessionContext,
   SessionInfo,
-  SessionMarks,
   SkillHit,
   Skills,
   SubagentKind,
@@ -105,10 +104,6 @@ async function request<T>(method: string, path: string, body?: unknown, signal?:
 /** A question that may be dropped before its answer: then the server stops looking. */
 const ask = <T>(path: string, signal: AbortSignal) => request<T>('GET', path, undefined, signal);
 
-interface MarksAnswer {
-  state: { sessions: Record<string, SessionMarks> };
-}
-
 /** Up to an entry, or all of a session whose own folder is gone into another one. */
 export type ForkOptions = { entryId?: string } | { cwd: string };
 
@@ -163,6 +158,9 @@ export const api = {
       `${session(id)}/entries/${part(entry)}/thinking?blockIndex=${blockIndex}`,
     ).then((answer) => answer.thinking),
   rename: (id: string, name: string) => request<unknown>('PATCH', session(id), { name }),
+  /** What was said in it. */
+  sessionText: (id: string) =>
+    request<{ markdown: string }>('GET', `${session(id)}/reference`).then((answer) => answer.markdown),
   nameByItself: (id: string) => request<{ title: string }>('POST', `${session(id)}/auto-name`),
   fork: (id: string, from: ForkOptions) => request<{ sessionId: string }>('POST', `${session(id)}/fork`, from),
   search: (text: string, signal: AbortSignal) =>
@@ -173,10 +171,11 @@ export const api = {
     ask<{ matches: { path: string }[] }>(`/api/file-index?cwd=${part(cwd)}&q=${part(text)}`, signal).then((answer) =>
       answer.matches.map(({ path }) => path),
     ),
-  marks: () => request<MarksAnswer>('GET', '/api/sessions/ui-state').then((answer) => answer.state.sessions),
-  mark: (id: string, marks: { pinned?: boolean; archived?: boolean }) =>
-    request<MarksAnswer>('POST', '/api/sessions/ui-state', { action: 'set', ids: [id], ...marks }).then(
-      (answer) => answer.state.sessions,
+  arrangement: () =>
+    request<{ state: Arrangement }>('GET', '/api/sessions/ui-state').then((answer) => answer.state),
+  arrange: (action: string, members: object) =>
+    request<{ state: Arrangement }>('POST', '/api/sessions/ui-state', { action, ...members }).then(
+      (answer) => answer.state,
     ),
   deleteSession: (id: string) => request<unknown>('DELETE', session(id)),
 
@@ -320,7 +319,6 @@ export const api = {
     request<EnabledModels>('PUT', '/api/models/enabled', { op: 'models', refs, enabled }),
   enableProvider: (provider: string) =>
     request<EnabledModels>('PUT', '/api/models/enabled', { op: 'resync', fullyEnabled: [provider] }),
-  refreshModels: (provider: string) => request<RefreshedModels>('POST', '/api/models/refresh', { provider }),
   /** What the public catalogue says of a model, as far as its entries agree. */
   knownOfModel: async (id: string, baseUrl: string) =>
     (
@@ -333,6 +331,9 @@ export const api = {
     request<unknown>('PUT', '/api/models/default', { provider, modelId }),
   modelsConfig: () => request<ModelsConfig>('GET', '/api/models-config'),
   saveModelsConfig: (config: ModelsConfig) => request<unknown>('PUT', '/api/models-config', config),
+  /** Asks the provider which models it has now. */
+  renewModels: (provider: string) =>
+    request<{ completed: boolean; changed: boolean }>('POST', '/api/models/refresh', { provider }),
   discoverModels: (providerName: string, provider: CustomProvider) =>
     request<{ listing: unknown }>('POST', '/api/models-config/discover', { providerName, provider }),
   testModel: (providerName: string, provider: CustomProvider, id: string) =>

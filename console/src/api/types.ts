@@ -155,6 +155,7 @@ export interface SessionInfo {
   modified: string;
   firstMessage: string;
   projectRoot?: string;
+  projectKey?: string;
   branch?: string;
   isWorktree?: boolean;
   parentSessionId?: string;
@@ -277,6 +278,14 @@ export interface TextPage {
 }
 
 /** Milliseconds since 1970, where set. */
+/** How people have arranged the list of sessions. Projects go by their keys. */
+export interface Arrangement {
+  sessions: Record<string, SessionMarks>;
+  projects: Record<string, { pinnedAt: number }>;
+  projectOrder?: string[];
+  projectNames?: Record<string, string>;
+}
+
 export interface SessionMarks {
   pinnedAt?: number;
   archivedAt?: number;
@@ -341,11 +350,6 @@ export interface Models {
   thinkingLevels: Record<string, string[]>;
   /** Only some of the models are offered. */
   isScoped: boolean;
-}
-
-export interface RefreshedModels {
-  completed: boolean;
-  changed: boolean;
 }
 
 export interface EnabledModels {
