@@ -30,8 +30,8 @@ import type {
   Package,
   PackageUpdate,
   ProjectTrust,
-  ProviderUsage,
   ProxyStatus,
+  ProviderUsage,
   QueueModes,
   RunningSessions,
   SearchHit,
@@ -319,23 +319,22 @@ export const api = {
     request<EnabledModels>('PUT', '/api/models/enabled', { op: 'models', refs, enabled }),
   enableProvider: (provider: string) =>
     request<EnabledModels>('PUT', '/api/models/enabled', { op: 'resync', fullyEnabled: [provider] }),
-  /** What the public catalogue says of a model, as far as its entries agree. */
-  knownOfModel: async (id: string, baseUrl: string) =>
-    (
-      await request<{ recommendation: { preset: Partial<CustomModel> } }>(
-        'GET',
-        `/api/models-config/catalog?limit=1&q=${part(id)}&baseUrl=${part(baseUrl)}`,
-      )
-    ).recommendation.preset,
   setDefaultModel: (provider: string, modelId: string) =>
     request<unknown>('PUT', '/api/models/default', { provider, modelId }),
   modelsConfig: () => request<ModelsConfig>('GET', '/api/models-config'),
   saveModelsConfig: (config: ModelsConfig) => request<unknown>('PUT', '/api/models-config', config),
+  providerUsage: (providerId: string) => request<ProviderUsage>('POST', '/api/provider-usage/query', { providerId }),
   /** Asks the provider which models it has now. */
   renewModels: (provider: string) =>
     request<{ completed: boolean; changed: boolean }>('POST', '/api/models/refresh', { provider }),
   discoverModels: (providerName: string, provider: CustomProvider) =>
     request<{ listing: unknown }>('POST', '/api/models-config/discover', { providerName, provider }),
+  /** What is publicly known of a model by that name. */
+  modelFacts: (id: string, provider: string, baseUrl: string) =>
+    request<{ recommendation: { preset: Partial<CustomModel> } }>(
+      'GET',
+      `/api/models-config/catalog?limit=1&q=${part(id)}&provider=${part(provider)}&baseUrl=${part(baseUrl)}`,
+    ).then((answer) => answer.recommendation.preset),
   testModel: (providerName: string, provider: CustomProvider, id: string) =>
     request<ConnectionTest>('POST', '/api/models-config/test', { providerName, provider, model: { id } }),
 
@@ -397,5 +396,4 @@ export const api = {
   saveKey: (provider: string, apiKey: string) =>
     request<unknown>('POST', `/api/auth/api-key/${part(provider)}`, { apiKey }),
   removeKey: (provider: string) => request<unknown>('DELETE', `/api/auth/api-key/${part(provider)}`),
-  usage: (providerId: string) => request<ProviderUsage>('POST', '/api/provider-usage/query', { providerId }),
 };

@@ -364,6 +364,23 @@ export interface EnabledModels {
   }[];
 }
 
+/** What a provider says is left. */
+export interface ProviderUsage {
+  message?: string;
+  report?: { buckets: UsageAmount[]; metrics: UsageAmount[] };
+}
+/** A sum of money, a share of a plan, or a number whose meaning only its name tells. */
+export interface UsageAmount {
+  id: string;
+  label: string;
+  remaining?: number | null;
+  value?: number;
+  unit?: 'currency' | 'percent';
+  currency?: string;
+  /** Seconds since 1970. */
+  resetsAt?: number;
+}
+
 export type QueueMode = 'one-at-a-time' | 'all';
 export interface QueueModes {
   steeringMode: QueueMode;
@@ -474,25 +491,12 @@ export interface KeyProvider {
   source?: 'stored' | 'environment';
 }
 
-/** What is left of somebody's money or plan at a provider. */
-export interface ProviderUsage {
-  status: 'ready' | 'auth-unavailable' | 'query-failed';
-  message?: string;
-  report?: {
-    buckets: { id: string; label: string; remaining: number | null; currency?: string; resetsAt?: number }[];
-    metrics: { id: string; label: string; value: number; currency?: string }[];
-  };
-}
-
 export interface CustomModel {
   id: string;
   name?: string;
   contextWindow?: number | null;
   input?: string[];
   reasoning?: boolean;
-  maxTokens?: number;
-  /** In dollars for a million tokens. */
-  cost?: Record<'input' | 'output' | 'cacheRead' | 'cacheWrite', number>;
 }
 
 export interface CustomProvider {
