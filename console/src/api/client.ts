@@ -193,6 +193,10 @@ export const api = {
     request<{ files: GitFile[] }>('GET', `/api/git/untracked?cwd=${part(cwd)}&path=${part(path)}`).then(
       (answer) => answer.files,
     ),
+  repositoriesBelow: (root: string) =>
+    request<{ repos: { path: string; relativePath: string }[] }>('GET', `/api/git/repos?root=${part(root)}`).then(
+      (answer) => answer.repos,
+    ),
   worktrees: (cwd: string) =>
     request<{ worktrees: Worktree[] }>('GET', `/api/worktrees?cwd=${part(cwd)}`).then((answer) => answer.worktrees),
   addWorktree: (cwd: string, branch: string) =>
@@ -281,10 +285,11 @@ export const api = {
 
   skills: (cwd: string) => request<Skills>('GET', `/api/skills?cwd=${part(cwd)}`),
 
-  skillText: (cwd: string, filePath: string) =>
+  /** Of the skill itself, or of a document that it names in its folder. */
+  skillText: (cwd: string, filePath: string, document = '') =>
     request<{ content: string }>(
       'GET',
-      `/api/skills/content?cwd=${part(cwd)}&filePath=${part(filePath)}`,
+      `/api/skills/content?cwd=${part(cwd)}&filePath=${part(filePath)}${document && `&document=${part(document)}`}`,
     ).then((answer) => answer.content.replace(/^---\n[^]*?\n---\n/, '')),
   switchSkill: (filePath: string, disableModelInvocation: boolean) =>
     request<{ results: { error?: string }[] }>('PATCH', '/api/skills', { filePath, disableModelInvocation }).then(
