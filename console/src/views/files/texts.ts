@@ -5,7 +5,6 @@ export const texts = {
   empty: ['This folder is empty.', '此文件夹为空。', '此資料夾是空的。'],
   choose: ['Choose a file, or find one with Ctrl+K.', '选择一个文件，或用 Ctrl+K 查找。', '選擇一個檔案，或用 Ctrl+K 尋找。'],
   newFile: ['New file', '新建文件', '新增檔案'],
-  newFolder: ['New folder', '新建文件夹', '新增資料夾'],
   name: ['Name', '名称', '名稱'],
   move: ['Move', '移动', '移動'],
   moveTo: ['Folder to move it to', '移动到的文件夹', '要移至的資料夾'],
