@@ -175,9 +175,12 @@ test('a long log is read to its end, and a file outside the project saved once t
   await page.getByRole('link', { name: outside }).click();
   await files.getByRole('textbox', { name: outside }).fill('mine');
   await bench.press('Save');
+  const question = page.getByRole('alertdialog');
+  await question.getByRole('button', { name: 'Cancel' }).click();
   assert.equal(readFileSync(outside, 'utf8'), 'theirs');
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Save' }).click();
-  await files.getByText('Not saved').waitFor({ state: 'detached' });
+  await bench.press('Save');
+  await question.getByRole('button', { name: 'Save' }).click();
+  await question.waitFor({ state: 'detached' });
   assert.equal(readFileSync(outside, 'utf8'), 'mine');
   assert.deepEqual(bench.faults, []);
 });
