@@ -234,8 +234,8 @@ export const api = {
     ),
   closeTerminal: (id: string) => request<unknown>('DELETE', `/api/terminal/${id}`),
 
-  listFolder: (path: string) =>
-    request<{ entries: FileEntry[] }>('GET', `${file(path)}?type=list`).then((answer) => answer.entries),
+  listFolder: (path: string, all: boolean) =>
+    request<{ entries: FileEntry[] }>('GET', `${file(path)}?type=list&hidden=${all ? 1 : 0}`).then((answer) => answer.entries),
   makeFolder: (path: string, name: string) => request<unknown>('POST', `${file(path)}?type=mkdir`, { name }),
   renameFile: (path: string, name: string) => request<unknown>('POST', `${file(path)}?type=rename`, { name }),
   moveFile: (path: string, destination: string) =>

@@ -3,6 +3,7 @@ import { api } from '../../api/client';
 import { stream } from '../../api/stream';
 import type { FileEntry } from '../../api/types';
 import type { Folder } from '../../stores/folder.svelte';
+import { keep } from '../../stores/preferences.svelte';
 
 export interface Row {
   path: string;
@@ -18,6 +19,8 @@ const mostWatched = 40;
 export class Tree {
   private folders = $state.raw<ReadonlyMap<string, readonly FileEntry[]>>(new Map());
   private readonly watched = new Map<string, () => void>();
+  /** Also what is built or fetched, such as `dist` and `node_modules`. */
+  showsAll = $state(localStorage.getItem('corvid-all-files') === '1');
 
   constructor(private readonly folder: Folder) {}
 
@@ -44,7 +47,7 @@ export class Tree {
   }
 
   async open(path: string): Promise<void> {
-    const entries = await api.listFolder(path);
+    const entries = await api.listFolder(path, this.showsAll);
     this.folders = new Map(this.folders).set(path, entries);
     this.watch(path);
   }
@@ -70,6 +73,12 @@ export class Tree {
     }
   }
 
+  async showAll(all: boolean): Promise<void> {
+    this.showsAll = all;
+    keep('corvid-all-files', all ? '1' : '0');
+    await this.refresh();
+  }
+
   /** Reads what is open again, and changes only what has changed. */
   async refresh(): Promise<void> {
     await Promise.all([...this.folders.keys()].map((path) => this.readAgain(path)));
@@ -77,7 +86,7 @@ export class Tree {
 
   private async readAgain(path: string): Promise<void> {
     try {
-      const entries = await api.listFolder(path);
+      const entries = await api.listFolder(path, this.showsAll);
       const before = this.folders.get(path);
       const isSame = before?.length === entries.length && before.every(({ name }, at) => name === entries[at]?.name);
       if (before && !isSame) this.folders = new Map(this.folders).set(path, entries);
