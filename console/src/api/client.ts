@@ -35,8 +35,8 @@ import type {
   SessionContext,
   SessionInfo,
   SessionMarks,
-  Skill,
   SkillHit,
+  Skills,
   SubagentKind,
   SubagentSettings,
   TextPage,
@@ -218,10 +218,12 @@ export const api = {
     `/api/git/commit-blob?cwd=${part(cwd)}&rev=${rev}&path=${part(path)}`,
 
   editableText: (path: string) => request<EditableText>('GET', `${file(path)}?type=edit`),
+  /** What stands from that byte on, of any file that has text. */
+  textPage: (path: string, offset: number) =>
+    request<TextPage>('GET', `${file(path)}?type=read&offset=${offset}`),
   /** A file that belongs to no open project is saved only when the person has agreed. */
   saveText: (path: string, text: string, base: string, isAgreed: boolean) =>
     request<unknown>('POST', `${file(path)}?type=write${isAgreed ? '&confirmExternal=1' : ''}`, { text, base }),
-  textPage: (path: string, offset: number) => request<TextPage>('GET', `${file(path)}?type=read&offset=${offset}`),
   /** With the id of one that there is, it is that one. */
   openTerminal: (id: string, cwd: string) => request<unknown>('POST', '/api/terminal', { id, cwd }),
   hasTerminal: (id: string) =>
@@ -275,8 +277,7 @@ export const api = {
   isAtServer: () => request<{ supported: boolean }>('GET', '/api/open-in-explorer').then((answer) => answer.supported),
   showInFolder: (path: string) => request<unknown>('POST', '/api/open-in-explorer', { path }),
 
-  skills: (cwd: string) =>
-    request<{ skills: Skill[] }>('GET', `/api/skills?cwd=${part(cwd)}`).then((answer) => answer.skills),
+  skills: (cwd: string) => request<Skills>('GET', `/api/skills?cwd=${part(cwd)}`),
 
   skillText: (cwd: string, filePath: string) =>
     request<{ content: string }>(

@@ -1,8 +1,10 @@
 #include "server/engine/runtime.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "base/log.h"
+#include "base/text.h"
 #include "os/file.h"
 #include "os/path.h"
 
@@ -97,10 +99,14 @@ void offer(const char* name, const std::string& value) {
   setenv(name, value.c_str(), /*replace=*/0);
 }
 
+// In front, and each folder once: our own terminals may start us again.
 void put_on_path(const std::string& folder) {
   if (folder.contains(':')) return;
-  const auto path = variable("PATH");
-  setenv("PATH", (path ? folder + ":" + *path : folder).c_str(), /*replace=*/1);
+  std::vector<std::string> folders{folder};
+  if (const auto path = variable("PATH"))
+    for (const std::string_view other : split(*path, ':'))
+      if (std::ranges::find(folders, other) == folders.end()) folders.emplace_back(other);
+  setenv("PATH", join(folders, ":").c_str(), /*replace=*/1);
 }
 
 }  // namespace

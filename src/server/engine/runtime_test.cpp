@@ -75,6 +75,7 @@ TEST_F(Runtime, IsToldToChildrenUnlessTheUserSaysOtherwise) {
   unsetenv("CORVID_NIMBO_CLI");
   setenv("CORVID_NIMBO_NODE", "/own/node", 1);
   discover_nimbo_runtime();
+  discover_nimbo_runtime();  // as in a terminal of ours
   EXPECT_EQ(variable("CORVID_NIMBO_NODE"), "/own/node");
   EXPECT_EQ(variable("CORVID_NIMBO_JS"), folder_ / "runtime/nimbo/dist/cli.js");
   EXPECT_EQ(variable("NIMBO_PACKAGE_DIR"), folder_ / "runtime/nimbo");

@@ -15,7 +15,8 @@ constexpr auto upkeep_interval = 60s;
 constexpr uint64_t smallest_budget = 16384;
 
 uint64_t read_budget(const char* variable, uint64_t usual) {
-  const auto bytes = parse_unsigned(env_text(variable).value_or(""));
+  const std::string text = env_text(variable).value_or("");
+  const auto bytes = parse_unsigned(trim(text));
   return bytes && *bytes >= smallest_budget ? *bytes : usual;
 }
 

@@ -1,6 +1,7 @@
 #include "server/stream/statistics.h"
 
 #include <algorithm>
+#include <set>
 
 namespace corvid::server {
 namespace {
@@ -27,9 +28,12 @@ struct Page {
 }  // namespace
 
 SubscriberCounts count_subscribers(const StreamHub& hub) {
+  std::set<uint64_t> sockets;
+  for (const StreamHub::ConnectionInfo& connection : hub.connections()) sockets.insert(connection.id);
   SubscriberCounts counts;
   for (const auto& channel : hub.channels())
-    *find_count(counts, channel->kind().name) += channel->subscribers().size();
+    for (const uint64_t subscriber : channel->subscribers())
+      *find_count(counts, channel->kind().name) += sockets.count(subscriber);
   return counts;
 }
 

@@ -14,6 +14,7 @@ struct SubscriberCounts {
   uint64_t file = 0;
   uint64_t auth = 0;
 };
+/// Over WebSockets: event streams are in a list of their own.
 SubscriberCounts count_subscribers(const StreamHub& hub);
 
 /// An object for each page, ordered by their names; first that of connections without one.
