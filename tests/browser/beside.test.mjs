@@ -216,9 +216,12 @@ test('a file outside the project is saved once the person agrees', async (t) => 
   await page.getByRole('link', { name: outside }).click();
   await files.getByRole('textbox', { name: outside }).fill('mine');
   await bench.press('Save');
+  const question = page.getByRole('alertdialog');
+  await question.getByRole('button', { name: 'Cancel' }).click();
   assert.equal(readFileSync(outside, 'utf8'), 'theirs');
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Save' }).click();
-  await files.getByText('Not saved').waitFor({ state: 'detached' });
+  await bench.press('Save');
+  await question.getByRole('button', { name: 'Save' }).click();
+  await question.waitFor({ state: 'detached' });
   assert.equal(readFileSync(outside, 'utf8'), 'mine');
   assert.deepEqual(bench.faults, []);
 });

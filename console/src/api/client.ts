@@ -115,6 +115,9 @@ const session = (id: string) => `/api/sessions/${part(id)}`;
 
 export const api = {
   folders: (path: string) => request<FolderListing>('GET', `/api/cwd/browse?showHidden=false&path=${part(path)}`),
+  /** Returns its path. */
+  makeFolderIn: (path: string, name: string) =>
+    request<{ path: string }>('POST', '/api/cwd/browse', { path, name }).then((answer) => answer.path),
   validateFolder: (cwd: string) => request<{ cwd: string; projectRoot: string }>('POST', '/api/cwd/validate', { cwd }),
 
   login: (password: string) => request<unknown>('POST', '/api/web-auth', { password }),

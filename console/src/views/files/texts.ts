@@ -3,14 +3,9 @@ import type { Text } from '../../texts';
 export const texts = {
   tree: ['Files of the project', '项目文件', '專案檔案'],
   empty: ['This folder is empty.', '此文件夹为空。', '此資料夾是空的。'],
-  all: [
-    'Also folders such as build and node_modules',
-    '包括 build、node_modules 等文件夹',
-    '包括 build、node_modules 等資料夾',
-  ],
   choose: ['Choose a file, or find one with Ctrl+K.', '选择一个文件，或用 Ctrl+K 查找。', '選擇一個檔案，或用 Ctrl+K 尋找。'],
+  showAll: ['Show built and fetched files too', '也显示构建和下载的文件', '也顯示建置和下載的檔案'],
   newFile: ['New file', '新建文件', '新增檔案'],
-  newFolder: ['New folder', '新建文件夹', '新增資料夾'],
   name: ['Name', '名称', '名稱'],
   move: ['Move', '移动', '移動'],
   moveTo: ['Folder to move it to', '移动到的文件夹', '要移至的資料夾'],

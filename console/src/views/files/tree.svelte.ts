@@ -3,6 +3,7 @@ import { api } from '../../api/client';
 import { stream } from '../../api/stream';
 import type { FileEntry } from '../../api/types';
 import { lastPart, parentOf, type Folder } from '../../stores/folder.svelte';
+import { keep } from '../../stores/preferences.svelte';
 
 export interface Row {
   path: string;
@@ -18,8 +19,8 @@ const mostWatched = 40;
 export class Tree {
   private folders = $state.raw<ReadonlyMap<string, readonly FileEntry[]>>(new Map());
   private readonly watched = new Map<string, () => void>();
-  /** Folders such as build and node_modules, too. */
-  showsAll = $state(false);
+  /** Also what is built or fetched, such as `dist` and `node_modules`. */
+  showsAll = $state(localStorage.getItem('corvid-all-files') === '1');
 
   constructor(private readonly folder: Folder) {}
 
@@ -78,11 +79,14 @@ export class Tree {
     const isListed = () => this.folders.get(parentOf(path))?.some(({ name }) => name === lastPart(path));
     if (this.showsAll || isListed()) return;
     await this.readAgain(parentOf(path));
-    if (!isListed()) await this.showAll(true);
+    if (isListed()) return;
+    this.showsAll = true;
+    await this.refresh();
   }
 
   async showAll(all: boolean): Promise<void> {
     this.showsAll = all;
+    keep('corvid-all-files', all ? '1' : '0');
     await this.refresh();
   }
 
