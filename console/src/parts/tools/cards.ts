@@ -83,7 +83,11 @@ export const cards: Record<string, ToolCard> = {
     subject: ({ pattern, path }) => [pattern, path].map(text).filter(Boolean).join(' · '),
     sum: countFound,
   },
-  find: { name: ['Find files', '查找文件', '尋找檔案'], subject: ({ pattern }) => text(pattern), sum: countFound },
+  find: {
+    name: ['Find files', '查找文件', '尋找檔案'],
+    subject: ({ pattern }) => text(pattern),
+    sum: countFound,
+  },
   subagent: {
     name: ['Sub-agent', '子智能体', '子代理程式'],
     subject: ({ description, subagent_type }) => [description, subagent_type].map(text).filter(Boolean).join(' · '),
