@@ -25,7 +25,7 @@ function(corvid_library name)
 
   if(BUILD_TESTING AND tests)
     add_executable(${name}_test ${tests})
-    target_link_libraries(${name}_test PRIVATE ${name} GTest::gmock GTest::gtest_main)
+    target_link_libraries(${name}_test PRIVATE ${name} test_main)
     corvid_precompile(${name}_test)
     add_test(NAME ${name} COMMAND ${name}_test)
   endif()

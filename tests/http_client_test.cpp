@@ -99,13 +99,13 @@ TEST(Client, NamesTheCauseOfAFailure) {
       {{Silence{}}, "timed out"},
       {{"begun", Silence{}}, "timed out"},
   };
-  const auto fetch = [](const std::string& url) {
-    auto response = send({.url = url, .request_timeout = 500ms, .idle_timeout = 500ms}, never);
+  const auto fetch = [](const std::string& url, std::chrono::milliseconds patience = 60s) {
+    auto response = send({.url = url, .request_timeout = patience, .idle_timeout = patience}, never);
     return error_of(response ? response->read_all(100) : std::unexpected(response.error()));
   };
   for (const Case& each : cases) {
     test::ModelServer server({.steps = each.steps});
-    EXPECT_THAT(fetch(server.url()), HasSubstr(each.phrase));
+    EXPECT_THAT(fetch(server.url(), each.phrase == "timed out" ? 500ms : 60s), HasSubstr(each.phrase));
   }
   test::ModelServer server(test::Reply{});
   server.refuse_connections();

@@ -5,7 +5,7 @@ import { openFile } from './stores/folder.svelte';
 const named = /^(?!\w+:\/\/)((?:[\w@.~+-]*\/)*[\w@.+-]*\.[a-z]\w{0,9})(?::(\d+)(?::\d+|-\d+)?)?$/i;
 
 const known =
-  /\.(c|cc|cpp|css|go|h|html|java|js|json|jsx|md|mjs|py|rb|rs|sh|sql|svelte|toml|ts|tsx|txt|vue|xml|ya?ml)$/i;
+  /\.(c|cc|cpp|css|csv|docx|gif|go|h|html|java|jpe?g|js|json|jsx|log|md|mjs|mp[34]|pdf|png|py|rb|rs|sh|sql|svelte|svg|toml|ts|tsx|txt|vue|webp|xml|ya?ml)$/i;
 
 /** Nothing when the words name no file. Versions and methods have dots too: a bare name needs an ending that is known. */
 export function fileIn(text: string): { path: string; line: number } | null {

@@ -110,6 +110,7 @@ export const texts = {
     '回答达到长度上限。可以要求继续。',
     '回答達到長度上限。可以要求繼續。',
   ],
+  saidNothing: ['The model answered nothing.', '模型没有作答。', '模型沒有作答。'],
   lost: [
     'Interrupted. The agent does not remember this part.',
     '已中断。智能体不记得这一部分。',
@@ -259,6 +260,12 @@ export const texts = {
   mcpServers: ['MCP servers', 'MCP 服务器', 'MCP 伺服器'],
   equipmentChanged: ['Tools have changed since this began.', '工具在此对话开始后已更改。', '工具在此對話開始後已變更。'],
   takeOver: ['Take them over', '采用更改', '採用變更'],
+  projectUnused: [
+    '{0} brings settings, skills or servers along. They are not used yet.',
+    '{0} 自带设置、技能或服务器，尚未使用。',
+    '{0} 自帶設定、技能或伺服器，尚未使用。',
+  ],
+  useThem: ['Use them', '使用', '使用'],
   serversMissing: ['No connection to: {0}', '无法连接：{0}', '無法連線：{0}'],
   connecting: ['Waiting for the MCP server {0}', '正在等待 MCP 服务器 {0}', '正在等候 MCP 伺服器 {0}'],
   newRelease: ['corvid {0} is there.', 'corvid {0} 已发布。', 'corvid {0} 已發布。'],
@@ -293,6 +300,7 @@ export const texts = {
   addModel: ['Add a model by its id', '按 ID 添加模型', '依 ID 新增模型'],
   add: ['Add', '添加', '新增'],
   defaultLevel: ['Thinking level', '思考级别', '思考等級'],
+  noneOffered: ['The models that there are have been switched off:', '现有模型均已关闭：', '現有模型均已關閉：'],
   offeredModels: ['Offered models', '提供的模型', '提供的模型'],
   offeredCount: ['{0} of {1}', '{0}/{1}', '{0}/{1}'],
   tools: ['Tools of new sessions', '新会话的工具', '新工作階段的工具'],
@@ -314,6 +322,7 @@ export const texts = {
     '使用 {0} 自带的设置、技能和服务器',
     '使用 {0} 自帶的設定、技能和伺服器',
   ],
+  trustStarts: ['This starts: {0}', '这会启动：{0}', '這會啟動：{0}'],
   trustNothing: ['{0} brings none along.', '{0} 没有自带设置。', '{0} 沒有自帶設定。'],
 
   engine: ['Engine', '引擎', '引擎'],

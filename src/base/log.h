@@ -1,4 +1,4 @@
-// Structured log records: a level, a target, a sentence and fields, written to standard error.
+// Structured log records: a level, a target, a sentence and fields.
 #pragma once
 
 #include <fmt/core.h>

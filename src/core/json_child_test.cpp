@@ -1,7 +1,6 @@
 #include "core/json_child.h"
 
 #include <gmock/gmock.h>
-#include <signal.h>
 
 #include "os/process.h"
 
@@ -16,8 +15,6 @@ const CancelToken& no_cancel = CancelToken::none();
 
 class JsonChildTest : public testing::Test {
  protected:
-  JsonChildTest() { signal(SIGPIPE, SIG_IGN); }
-
   /// A child that runs a script of the shell. Its `ask` reads a question.
   JsonChild& start(const std::string& script, JsonChildOptions options = {}) {
     options.on_message = [this](const Json& message, size_t) { messages_.push(write_json(message)); };

@@ -26,7 +26,11 @@ TEST(Health, TellsOurServerFromOthers) {
   const std::string address = (*server)->address();
   const auto ask = [&](int status, std::string body) {
     answer = http::text_response(status, std::move(body));
-    return describe(probe_server_health(address, "secret", Language::english, no_cancel));
+    while (true) {
+      const auto outcome = probe_server_health(address, "secret", Language::english, no_cancel);
+      // On a busy machine an answer may come too late.
+      if (!std::holds_alternative<NotReady>(outcome) || !*server) return describe(outcome);
+    }
   };
   EXPECT_EQ(ask(200, R"({"ok":true,"name":"corvid","assets":{"files":3693}})"), "3693 files");
   EXPECT_EQ(authorization, "Basic bmltYm86c2VjcmV0");

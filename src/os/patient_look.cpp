@@ -17,14 +17,12 @@ Guarded<Folders>& silent_folders() {
   return folders;
 }
 
-using Look = std::function<void(const std::string& folder, const CancelToken& cancel)>;
-
 /// Looks at them on so many threads and returns those that it didn't come to, because others don't answer.
-Folders look_for_a_while(const Folders& folders, const Look& look, size_t threads, const CancelToken& cancel,
-                         std::chrono::milliseconds patience) {
+Folders look_for_a_while(const Folders& folders, const FolderLook& look, size_t threads,
+                         const CancelToken& cancel, std::chrono::milliseconds patience) {
   struct Round {
     std::vector<std::string> folders;
-    Look look;
+    FolderLook look;
     CancelToken cancel;  // for those who look: who comes late finds what they have learned
     // Guarded with the silent ones.
     Folders begun = {};  // and not done
@@ -80,7 +78,7 @@ Folders look_for_a_while(const Folders& folders, const Look& look, size_t thread
 
 }  // namespace
 
-void look_at_folders(const std::set<std::string>& folders, const Look& look, const CancelToken& cancel,
+void look_at_folders(const std::set<std::string>& folders, const FolderLook& look, const CancelToken& cancel,
                      std::chrono::milliseconds patience) {
   Folders left;
   silent_folders().with([&](const Folders& silent) {

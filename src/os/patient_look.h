@@ -11,12 +11,12 @@
 
 namespace corvid {
 
+using FolderLook = std::function<void(const std::string& folder, const CancelToken& cancel)>;
+
 /// Calls `look` for each folder, several at a time on other threads, and returns when all are done, none has
 /// been for as long as `patience`, or the token fires. A folder that hasn't answered by then is left alone
 /// until it has: later calls pass over it. What `look` uses must be its own or live as long as the program.
-void look_at_folders(const std::set<std::string>& folders,
-                     const std::function<void(const std::string& folder, const CancelToken& cancel)>& look,
-                     const CancelToken& cancel,
-                     std::chrono::milliseconds patience = std::chrono::milliseconds(700));
+void look_at_folders(const std::set<std::string>& folders, const FolderLook& look, const CancelToken& cancel,
+                     std::chrono::milliseconds patience);
 
 }  // namespace corvid

@@ -17,7 +17,7 @@ TEST(PatientLookTest, ComesToAllBehindThoseThatDontAnswer) {
     while (end.sleep_for(1h)) {
     }
   };
-  look_at_folders(folders, look, CancelToken::none());
+  look_at_folders(folders, look, CancelToken::none(), 200ms);
   EXPECT_FALSE(seen.sleep_for(20s));
   end.cancel();
 }

@@ -178,7 +178,6 @@ TEST(ChildProcess, ProcessesInTheBackgroundDoNotHoldUpTheResult) {
 }
 
 TEST(ChildProcess, IsWrittenToWhileItsOutputIsRead) {
-  signal(SIGPIPE, SIG_IGN);
   std::string output;
   std::optional<ChildProcess> child;
   // It must outlive the thread that starts it.

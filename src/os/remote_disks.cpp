@@ -12,7 +12,6 @@
 #include "base/guarded.h"
 #include "base/text.h"
 #include "os/path.h"
-#include "os/patient_look.h"
 
 namespace corvid {
 namespace {
@@ -21,6 +20,7 @@ using namespace std::chrono_literals;
 
 constexpr auto patience = 3s;            // disks that sleep need some time
 constexpr auto little_patience = 700ms;  // for those beside which others have something to show
+constexpr auto great_patience = 10s;     // for the machine's own
 
 bool is_remote(std::string_view type) {
   constexpr std::array types{"nfs", "nfs4", "cifs", "smb3", "9p", "ceph", "afs", "lustre"};
@@ -107,6 +107,16 @@ std::set<std::string> RemoteDisks::silent_below(const std::string& folder) const
   for (const std::string& place : silent_among(inside, little_patience, CancelToken::none()))
     silent.emplace(*path_below(place, folder));
   return silent;
+}
+
+void RemoteDisks::look_at(const std::set<std::string>& folders, const FolderLook& look,
+                          const CancelToken& cancel) const {
+  std::set<std::string> own = folders, remote;
+  if (!places_.empty())
+    for (const std::string& folder : folders)
+      if (places_.contains(absolute_normalized_path(folder, places_))) remote.insert(own.extract(folder));
+  look_at_folders(own, look, cancel, great_patience);
+  look_at_folders(remote, look, cancel, little_patience);
 }
 
 Result<> expect_disk_to_answer(const std::string& path, const CancelToken& cancel) {

@@ -9,6 +9,7 @@
 #include "base/cancel.h"
 #include "base/result.h"
 #include "os/file.h"
+#include "os/patient_look.h"
 
 namespace corvid {
 
@@ -24,6 +25,9 @@ class RemoteDisks {
   bool answer(const std::string& folder, const FolderEntry& entry) const;
   /// Where silent ones are mounted below a folder without links in its path, as paths from there.
   std::set<std::string> silent_below(const std::string& folder) const;
+  /// Looks at folders anywhere, and goes on without those that don't answer. Only on these disks is that
+  /// soon: the machine's own may just be busy.
+  void look_at(const std::set<std::string>& folders, const FolderLook& look, const CancelToken& cancel) const;
 
  private:
   bool answer_within(std::chrono::milliseconds time, const std::string& path,

@@ -9,13 +9,13 @@
 #include "http/server.h"
 #include "os/child_guard.h"
 #include "os/env_text.h"
-#include "os/error_output.h"
 #include "os/front_process.h"
 #include "os/ip_address.h"
 #include "os/memory.h"
 #include "os/process.h"
 #include "os/signals.h"
 #include "os/spawn.h"
+#include "os/standard_streams.h"
 #include "server/app.h"
 #include "server/command_line.h"
 #include "server/engine/runtime.h"
@@ -160,7 +160,7 @@ int main(int argument_count, char** arguments) {
   share_memory_pools();
   allow_many_open_files();
   ignore_write_signals();
-  set_log_output(write_errors_without_waiting);
+  set_log_output(write_output_without_waiting);
   return_large_blocks();
   set_log_filter(env_text("CORVID_LOG").value_or("corvid=info,http=warn"));
   // It may change our environment, which no thread may read meanwhile.

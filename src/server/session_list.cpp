@@ -2,7 +2,7 @@
 
 #include "core/files/listing.h"
 #include "core/subagents/runtime.h"
-#include "os/patient_look.h"
+#include "os/remote_disks.h"
 
 namespace corvid::server {
 namespace {
@@ -54,7 +54,7 @@ void allow_session_folders(AppState& state, const std::vector<SessionInfo>& sess
   const auto allow = [&roots = state.workspace_roots](const std::string& folder, const CancelToken&) {
     if (!path_within_allowed_roots(roots, folder)) add_allowed_root(roots, folder);
   };
-  look_at_folders(folders, allow, CancelToken::none());
+  RemoteDisks().look_at(folders, allow, CancelToken::none());
 }
 
 }  // namespace corvid::server

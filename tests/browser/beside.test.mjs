@@ -156,6 +156,46 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   assert.deepEqual(bench.faults, []);
 });
 
+test('a file that cannot be changed here is read all the same, whatever its size', async (t) => {
+  const bench = await openWorkbench({ prepare });
+  const { page, press, project } = bench;
+  const log = join(project, 'build.log');
+  writeFileSync(log, 'first line\n' + 'and so on\n'.repeat(500_000));
+  writeFileSync(join(project, 'old.txt'), Buffer.from('caf\u00E9 noir', 'latin1'));
+  await showChanges(t, bench);
+  await press('Files');
+  const files = page.getByRole('region', { name: 'Files' });
+  const open = async (name, text) => {
+    await files.getByRole('button', { name }).click();
+    await files.getByRole('textbox', { name }).getByText(text).waitFor();
+  };
+  await open('old.txt', 'noir');
+  await open('build.log', 'first line');
+  await press('End');
+  appendFileSync(log, 'it is done\n');
+  await files.getByRole('textbox', { name: 'build.log' }).getByText('it is done').waitFor();
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a file outside the project is saved once the person agrees', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, project } = bench;
+  const outside = join(project, '../outside.txt');
+  writeFileSync(outside, 'theirs');
+  await bench.answer(`See \`${outside}\`.`);
+  await bench.begin('What went wrong?');
+  const files = page.getByRole('region', { name: 'Files' });
+  await page.getByRole('link', { name: outside }).click();
+  await files.getByRole('textbox', { name: outside }).fill('mine');
+  await bench.press('Save');
+  assert.equal(readFileSync(outside, 'utf8'), 'theirs');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Save' }).click();
+  await files.getByText('Not saved').waitFor({ state: 'detached' });
+  assert.equal(readFileSync(outside, 'utf8'), 'mine');
+  assert.deepEqual(bench.faults, []);
+});
+
 test('a risky task gets a checkout of its own, which goes again when nothing is lost unasked', async (t) => {
   const bench = await openWorkbench({ prepare });
   t.after(bench.close);

@@ -121,6 +121,7 @@ test('an odd message of another program hides none of the others', async (t) => 
     { role: 'assistant', content: [null, { type: 'text', text: 5 }, { type: 'thinking' }], errorMessage: 5 },
     { role: 'assistant', content: [{ type: 'image', source: { url: 5 } }] },
     { role: 'assistant', content: '[Nowhere](%ff)' },
+    { role: 'custom', customType: 'custom', content: 'Stopped early', display: true },
     { role: 'user', content: 'The last' },
   ];
   const unexpected = { role: 'assistant', content: 'Its notice is none', transcriptNotices: [null] };
@@ -133,7 +134,7 @@ test('an odd message of another program hides none of the others', async (t) => 
   const { page, faults } = bench;
   const log = page.getByRole('log');
   const seeAll = async () => {
-    for (const text of ['The first', 'Nowhere', 'The last']) await log.getByText(text).waitFor();
+    for (const text of ['The first', 'Nowhere', 'Stopped early', 'The last']) await log.getByText(text).waitFor();
   };
   await page.goto(bench.url + 'sessions/odd');
   await seeAll();

@@ -253,6 +253,10 @@ test('other tools, a message taken back, and a program that dies in the middle o
   await press('Go on');
   await see('Here is the rest.');
 
+  await answer('');
+  await say('Is that all?');
+  await see('The model answered nothing.');
+
   await page.reload();
   await see('Good morning.');
   await see('Here is the rest.');

@@ -160,7 +160,12 @@ test('the folder that was opened last shows, and the keyboard stays in the list'
 });
 
 test('a server of tools is added and tried, and an open conversation uses it', async (t) => {
-  const bench = await openWorkbench();
+  const bench = await openWorkbench({
+    prepare: ({ agent }) => {
+      mkdirSync(join(agent, 'skills/lost'), { recursive: true });
+      writeFileSync(join(agent, 'skills/lost/SKILL.md'), 'Without a description.');
+    },
+  });
   t.after(bench.close);
   const { page, ask, see, say, press } = bench;
   const server = join(bench.project, 'birds.mjs');
@@ -184,6 +189,7 @@ test('a server of tools is added and tried, and an open conversation uses it', a
   await see('Good morning.');
   await page.getByRole('link', { name: 'Settings', exact: true }).click();
   await page.getByRole('link', { name: 'Servers and skills' }).click();
+  await see('lost/SKILL.md (description is required)');
   await press('Add an MCP server');
   await page.getByRole('textbox', { name: 'Its command' }).fill(`node "${server}"`);
   await page.getByRole('textbox', { name: 'Name' }).fill('our birds');
@@ -198,5 +204,28 @@ test('a server of tools is added and tried, and an open conversation uses it', a
   await see('Heard.');
   await page.getByRole('button', { name: 'name bird, our birds' }).click();
   await see('a wren');
+  assert.deepEqual(bench.faults, []);
+});
+
+test('what a project has of its own is used once somebody wants it', async (t) => {
+  let agent;
+  const bench = await openWorkbench({ prepare: (made) => (agent = made.agent) });
+  t.after(bench.close);
+  const { page, see, press } = bench;
+  await bench.answer('Good morning.');
+  await bench.begin('Hello');
+  await see('Good morning.');
+  await page.getByRole('link', { name: 'Settings', exact: true }).click();
+  await page.getByRole('link', { name: 'Servers and skills' }).click();
+  await press('Add an MCP server');
+  await page.getByRole('textbox', { name: 'Its command' }).fill('no-such-birds');
+  await page.getByRole('checkbox', { name: 'Only in project' }).first().click();
+  await press('Add');
+  await page.getByRole('checkbox', { name: 'project brings along', checked: false }).waitFor();
+  await page.getByRole('link', { name: 'Back to the sessions' }).click();
+  await see('This starts: no-such-birds');
+  await press('Use them');
+  await page.getByRole('button', { name: 'Use them' }).waitFor({ state: 'detached' });
+  assert.deepEqual(JSON.parse(readFileSync(join(agent, 'trust.json'), 'utf8')), { [bench.project]: true });
   assert.deepEqual(bench.faults, []);
 });

@@ -35,10 +35,11 @@ import type {
   SessionContext,
   SessionInfo,
   SessionMarks,
-  Skill,
   SkillHit,
+  Skills,
   SubagentKind,
   SubagentSettings,
+  TextPage,
   ToolSettings,
   TreeNode,
   Worktree,
@@ -214,8 +215,12 @@ export const api = {
     `/api/git/commit-blob?cwd=${part(cwd)}&rev=${rev}&path=${part(path)}`,
 
   editableText: (path: string) => request<EditableText>('GET', `${file(path)}?type=edit`),
-  saveText: (path: string, text: string, base: string) =>
-    request<unknown>('POST', `${file(path)}?type=write`, { text, base }),
+  /** What stands from that byte on, of any file that has text. */
+  textPage: (path: string, offset: number) =>
+    request<TextPage>('GET', `${file(path)}?type=read&offset=${offset}`),
+  /** A file that belongs to no open project is saved only when the person has agreed. */
+  saveText: (path: string, text: string, base: string, isAgreed: boolean) =>
+    request<unknown>('POST', `${file(path)}?type=write${isAgreed ? '&confirmExternal=1' : ''}`, { text, base }),
   /** With the id of one that there is, it is that one. */
   openTerminal: (id: string, cwd: string) => request<unknown>('POST', '/api/terminal', { id, cwd }),
   hasTerminal: (id: string) =>
@@ -269,8 +274,7 @@ export const api = {
   isAtServer: () => request<{ supported: boolean }>('GET', '/api/open-in-explorer').then((answer) => answer.supported),
   showInFolder: (path: string) => request<unknown>('POST', '/api/open-in-explorer', { path }),
 
-  skills: (cwd: string) =>
-    request<{ skills: Skill[] }>('GET', `/api/skills?cwd=${part(cwd)}`).then((answer) => answer.skills),
+  skills: (cwd: string) => request<Skills>('GET', `/api/skills?cwd=${part(cwd)}`),
 
   skillText: (cwd: string, filePath: string) =>
     request<{ content: string }>(

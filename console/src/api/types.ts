@@ -265,6 +265,17 @@ export interface EditableText {
   external: boolean;
 }
 
+/** A piece of a file. */
+export interface TextPage {
+  content: string;
+  /** Where the next one begins. */
+  nextOffset: number;
+  /** There is a next one. */
+  truncated: boolean;
+  binary: boolean;
+  size: number;
+}
+
 /** Milliseconds since 1970, where set. */
 export interface SessionMarks {
   pinnedAt?: number;
@@ -281,6 +292,12 @@ export interface Skill {
   install?: { package: string; scope: string };
 }
 
+export interface Skills {
+  skills: Skill[];
+  /** Of files that are left out. */
+  diagnostics: { path: string; message: string }[];
+}
+
 /** Of a search. */
 export interface SkillHit {
   package: string;
@@ -294,6 +311,7 @@ export interface Package {
   packageName: string | null;
   version: string | null;
   description: string | null;
+  state: 'disabled' | 'loaded' | 'installed' | 'missing';
   disabled: boolean;
   /** Not of a folder, which is what it is. */
   canCheckForUpdates: boolean;
@@ -321,6 +339,8 @@ export interface Models {
   defaultModel: { provider: string; modelId: string } | null;
   defaultThinkingLevel: string;
   thinkingLevels: Record<string, string[]>;
+  /** Only some of the models are offered. */
+  isScoped: boolean;
 }
 
 export interface EnabledModels {
@@ -362,6 +382,7 @@ export interface ProjectTrust {
   requiresTrust: boolean;
   trusted: boolean;
   decision: boolean | null;
+  mcpServers: { name: string; enabled: boolean }[];
 }
 
 /** What a sign-in tells, and asks when it has a token. */

@@ -3,7 +3,10 @@ import { api } from '../api/client';
 import type { AppUpdate } from '../api/types';
 import type { Conversation } from '../stores/conversation.svelte';
 import { equipment } from '../stores/equipment.svelte';
+import { lastPart, openFolder } from '../stores/folder.svelte';
 import { keep, t } from '../stores/preferences.svelte';
+import { ProjectTrust, startsOf } from '../stores/project_trust.svelte';
+import { sessions } from '../stores/sessions.svelte';
 
 export interface Offer {
   /** Tells apart what was declined from what comes later. */
@@ -17,6 +20,7 @@ export interface Offer {
 
 export const offers: readonly ((conversation: Conversation) => Offer | null)[] = [
   lostAnswer,
+  unusedProject,
   newTools,
   missingServers,
   newRelease,
@@ -30,6 +34,28 @@ function newTools(conversation: Conversation): Offer | null {
     text: t('equipmentChanged'),
     action: t('takeOver'),
     act: () => conversation.reload(),
+  };
+}
+
+/** Nobody has said yet whether to use what the project brings along. */
+function unusedProject(conversation: Conversation): Offer | null {
+  const cwd = sessions.find(conversation.id)?.cwd;
+  const trust = cwd ? openFolder(cwd).part(ProjectTrust) : null;
+  if (!cwd || !trust?.isUnused || !trust.standing || trust.standing.decision !== null) return null;
+  const starts = startsOf(trust.standing);
+  const answer = async (isTrusted: boolean) => {
+    trust.standing = await api.setTrust(cwd, isTrusted);
+    if (isTrusted) equipment.changed();
+  };
+  return {
+    id: `trust ${cwd}`,
+    text: t('projectUnused', lastPart(cwd)) + (starts && ` ${t('trustStarts', starts)}`),
+    action: t('useThem'),
+    act: async () => {
+      await answer(true);
+      if (conversation.agent && !conversation.isRunning) await conversation.reload();
+    },
+    decline: () => void answer(false).catch(() => {}),
   };
 }
 

@@ -27,7 +27,7 @@ async function files(typed: string, folder: Folder, signal: AbortSignal): Promis
 }
 
 async function skills(folder: Folder): Promise<Suggestion[]> {
-  const found = await api.skills(folder.path);
+  const { skills: found } = await api.skills(folder.path);
   return found.map(({ name, description, filePath }) => ({
     name: `/${name}`,
     hint: description,

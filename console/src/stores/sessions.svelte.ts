@@ -173,7 +173,7 @@ export const sessions = new SessionStore();
 
 /** What to call it. The server tells in English when nothing was said yet. */
 export const sessionTitle = ({ name, firstMessage }: SessionInfo) =>
-  name || (firstMessage === '(no messages)' ? '' : firstMessage.slice(0, 200)) || t('untitled');
+  name?.trim() || (firstMessage === '(no messages)' ? '' : firstMessage.trim().slice(0, 200)) || t('untitled');
 
 /** Where nobody has chosen a folder: that of the address or of the last conversation here, or else of the newest. */
 export const usualFolder = () =>

@@ -22,6 +22,9 @@ export class TextFile {
   private leave = () => {};
   error = $state('');
   isSaving = $state(false);
+  /** It belongs to no open project: the person has to agree before the first save. */
+  isAsking = $state(false);
+  private isAgreed = false;
 
   constructor(
     readonly path: string,
@@ -39,7 +42,7 @@ export class TextFile {
   }
   /** Somebody else has changed it since: both texts stand side by side until the person chooses. */
   get isInConflict(): boolean {
-    return this.unsaved !== null && this.disk !== null && this.unsaved.base !== this.disk.sha256;
+    return this.unsaved !== null && !!this.disk?.editable && this.unsaved.base !== this.disk.sha256;
   }
 
   async read(): Promise<void> {
@@ -97,12 +100,19 @@ export class TextFile {
     if (this.unsaved && this.disk?.sha256) this.unsaved = { ...this.unsaved, base: this.disk.sha256 };
   }
 
+  async saveOutside(): Promise<void> {
+    this.isAgreed = true;
+    await this.save();
+  }
+
   async save(): Promise<void> {
     const saved = this.unsaved;
     if (!saved || this.isSaving) return;
+    this.isAsking = !!this.disk?.external && !this.isAgreed;
+    if (this.isAsking) return;
     this.isSaving = true;
     try {
-      await api.saveText(this.path, saved.text, saved.base);
+      await api.saveText(this.path, saved.text, saved.base, this.isAgreed);
       // What was typed meanwhile is still unsaved.
       const later = this.unsaved?.text;
       this.forget();

@@ -129,8 +129,8 @@ std::vector<ResourceFile> find_resource_files(ResourceKind kind, const std::vect
     const ResourceFile file = find_place(normalize_path_lexically(location));
     if (is_file(file.path) && has_kind(file.path, kind))
       search.found.push_back(file);
-    else if (kind == ResourceKind::skills)
-      search.add_skills(file, PlainSkills::at_top);
+    else if (kind == ResourceKind::skills)  // which plain files count depends on where a search begins
+      std::ranges::move(find_skill_files(file.path), std::back_inserter(search.found));
     else
       search.add_files(file, kind);
   }

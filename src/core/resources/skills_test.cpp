@@ -83,9 +83,12 @@ TEST_F(SkillsTest, ABrokenOneCostsOnlyItself) {
 TEST_F(SkillsTest, FoldersMayBeListedInsideEachOther) {
   write_skill("listed/sub/one/SKILL.md");
   write_skill("listed/two/SKILL.md");
+  write_skill("listed/three/plain.md");
   write("listed/sub/.gitignore", "/left/out\n");
-  write("agent/settings.json", fmt::format(R"({{"skills": ["{0}/sub", "{0}"]}})", folder / "listed"));
-  EXPECT_THAT(origins(load()), ElementsAre("listed/sub/one/SKILL.md", "listed/two/SKILL.md"));
+  write("agent/settings.json",
+        fmt::format(R"({{"skills": ["{0}/sub", "{0}", "{0}/three"]}})", folder / "listed"));
+  EXPECT_THAT(origins(load()),
+              ElementsAre("listed/sub/one/SKILL.md", "listed/two/SKILL.md", "listed/three/plain.md"));
 }
 
 }  // namespace

@@ -7,7 +7,7 @@
 #include "core/git/repository.h"
 #include "harness/session/entry_json.h"
 #include "os/path.h"
-#include "os/patient_look.h"
+#include "os/remote_disks.h"
 
 namespace corvid {
 
@@ -172,7 +172,7 @@ void add_projects(std::vector<SessionInfo>& sessions, const CancelToken& cancel)
   };
   std::set<std::string> folders;
   for (const SessionInfo& session : sessions) folders.insert(session.cwd);
-  look_at_folders(folders, look, cancel);
+  RemoteDisks().look_at(folders, look, cancel);
 
   projects->with([&](const Projects& known) {
     for (SessionInfo& session : sessions) {

@@ -57,7 +57,7 @@ std::optional<SubagentRecord> read_subagent_record(const std::string& path) {
     const bool describes = type == descriptor_type && !std::exchange(described, true);
     if (describes) read_descriptor(data, record);
     if (type == result_type) read_result(data, record);
-    if (type == status_type || (describes && status)) record.status = stored_status(status.value_or(""));
+    if (status && (type == status_type || describes)) record.status = stored_status(*status);
   }
   return described ? std::optional(std::move(record)) : std::nullopt;
 }

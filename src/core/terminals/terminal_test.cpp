@@ -1,7 +1,6 @@
 #include "core/terminals/terminal.h"
 
 #include <gmock/gmock.h>
-#include <signal.h>
 #include <sys/stat.h>
 
 #include <cstdlib>
@@ -39,7 +38,6 @@ TEST(Scrollback, KeepsTheNewestWholeCharacters) {
 // Runs a script in place of a shell.
 class TerminalTest : public testing::Test {
  protected:
-  TerminalTest() { signal(SIGPIPE, SIG_IGN); }
   ~TerminalTest() override { unsetenv("CORVID_TERMINAL_SHELL"); }
 
   void use_script(const std::string& script) {

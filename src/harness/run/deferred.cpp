@@ -44,7 +44,9 @@ Result<AssistantMessage> poll_reply(const DeferredHandle& handle, const HarnessS
   if (provider == settings.providers.end())
     return fail("no provider '{}' is registered for the deferred handle the run parked on", handle.provider);
   DeferredPoller* poller = (*provider)->deferred_poller();
-  if (!poller) return fail("resume_deferred: this provider has no long-poll continuation");
+  if (!poller)
+    return fail(
+        "harness feature 'resume_deferred: this provider has no long-poll continuation' is not implemented");
   AssistantEventStream stream = poller->poll_deferred(handle, options);
   const auto reply = stream.final_message();
   if (!reply) return fail("the deferred poll produced no message: {}", unfinished_stream_error);

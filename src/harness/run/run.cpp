@@ -37,6 +37,11 @@ RunOutcome run_outcome_of(const LoopResult& result, const SharedMessage& continu
   return outcome;
 }
 
+bool ends_with_tool_result(const LoopResult& result) {
+  return !result.new_messages.empty() &&
+         std::holds_alternative<ToolResultMessage>(*result.new_messages.back());
+}
+
 class Run {
  public:
   Run(AgentHarness& harness, AgentHarness::Operation operation, RunRequest request)
@@ -123,7 +128,9 @@ class Run {
       return end(failed("agent_error", result.error().text()));
     }
     TRY(hooks.settled().settle_held_back());
-    if (const auto notice = hooks.budget().stop_notice()) store_stop_notice(*notice);
+    // A last word within the limit is no stop.
+    if (const auto notice = hooks.budget().stop_notice(); notice && ends_with_tool_result(*result))
+      store_stop_notice(*notice);
     return end(run_outcome_of(*result, continued));
   }
 

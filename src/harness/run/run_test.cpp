@@ -9,7 +9,7 @@
 namespace corvid {
 namespace {
 
-using testing::AnyOf;
+using testing::AnyOf, testing::EndsWith;
 
 TEST(Run, APromptGetsItsAnswerAndBothAreStored) {
   HarnessFixture test;
@@ -55,9 +55,13 @@ TEST(Run, TellsWhyItFailed) {
 TEST(Run, StopsAtItsCeilingAndSaysSo) {
   HarnessFixture test;
   ASSERT_TRUE(test.harness.change_settings([](auto& settings) { settings.max_turns_per_run = 2; }));
-  test.script({call_tool("1"), call_tool("2"), say("never")});
+  test.script({call_tool("1"), call_tool("2"), call_tool("3"), say("done")});
   EXPECT_EQ(test.harness.prompt("hi").value().end, RunEnd::completed);
   EXPECT_EQ(test.conversation(), "hi !1 =1 !2 =2 *custom");
+
+  // Who is done with the last turn wasn't stopped.
+  test.harness.prompt("on").value();
+  EXPECT_THAT(test.conversation(), EndsWith("on !3 =3 done"));
 }
 
 // Whichever write fails: the caller learns why, and the next prompt is answered.

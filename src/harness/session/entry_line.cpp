@@ -84,16 +84,22 @@ Result<EntryContent> read_branch_summary(const Json& json) {
   return entry;
 }
 
+// Nothing when a choice was taken back, or is written in a way that only its own reader may know.
+std::optional<std::vector<std::string>> read_chosen_tools(const Json& data) {
+  if (member_or_null(data, "version") != Json(1) || member_or_null(data, "cleared") == Json(true))
+    return std::nullopt;
+  auto names = from_json<std::vector<std::string>>(member_or_null(data, "tools"));
+  if (!names) return std::nullopt;
+  std::erase(*names, no_tools_marker);
+  return *std::move(names);
+}
+
 Result<EntryContent> read_custom(const Json& json) {
   const Members members(json, "custom");
   auto custom_type = TRY(members.required<std::string>("customType"));
-  const Json* data = find_member(json, "data");
-  const Json* tools = data && custom_type == tool_selection_type ? find_member(*data, "tools") : nullptr;
-  if (tools) {
-    auto names = TRY(from_json<std::vector<std::string>>(*tools));
-    std::erase(names, no_tools_marker);
-    return ActiveToolsEntry{std::move(names)};
-  }
+  if (custom_type == tool_selection_type)
+    if (auto names = read_chosen_tools(member_or_null(json, "data")))
+      return ActiveToolsEntry{*std::move(names)};
   return CustomEntry{std::move(custom_type), members.optional<SharedJson>("data")};
 }
 

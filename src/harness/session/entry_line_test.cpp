@@ -72,7 +72,7 @@ TEST(EntryLine, ReadsWhatItCanAndSaysWhatIsMissing) {
        "compaction"},
       {R"("type":"branch_summary","summary":"")", "branch_summary missing \"fromId\""},
       {R"("type":"custom")", "custom missing \"customType\""},
-      {R"("type":"custom","customType":"corvid:tool-selection","data":{"tools":["__corvid_no_tools__"]})",
+      {R"("type":"custom","customType":"corvid:tool-selection","data":{"version":1,"tools":["__corvid_no_tools__"]})",
        "active_tools_change"},
       {R"("type":"custom","customType":"corvid:tool-selection","data":{})", "custom"},
       {R"("type":"anything")", "raw"},

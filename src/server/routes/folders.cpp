@@ -137,7 +137,8 @@ struct OpenBody {
   std::optional<std::string> path;
   static const FieldList fields;
 };
-constexpr Field open_body_fields[]{field<&OpenBody::cwd>("cwd"), field<&OpenBody::path>("path")};
+constexpr Field open_body_fields[]{field<&OpenBody::cwd>("cwd", Presence::defaulted),
+                                   field<&OpenBody::path>("path", Presence::defaulted)};
 constexpr FieldList OpenBody::fields = open_body_fields;
 
 http::Response show_in_explorer(AppState& state, http::Request& request) {

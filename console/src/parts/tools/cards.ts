@@ -26,7 +26,7 @@ export interface ToolCard {
   name: Text;
   /** What it was given, in one line. */
   subject: (given: Call['given']) => string;
-  /** What came of it, in a few words. */
+  /** What came of it, or has so far, in a few words. */
   sum?: (call: Call) => string;
   /** Whether somebody has stopped what the call was for. */
   wasStopped?: (details: unknown) => boolean;
@@ -44,9 +44,9 @@ const path = (given: Call['given']) => text(given.path);
 const lines = ({ output }: Call) => countLines(output);
 
 /** In the background it works on when the call is over. */
-function worksOn({ details }: Call): string {
+function worksOn({ details, state }: Call): string {
   const id = (details as { sessionId?: string } | null | undefined)?.sessionId;
-  return id && sessions.running.has(id) ? t('works') : '';
+  return state === 'done' && id && sessions.running.has(id) ? t('works') : '';
 }
 
 const wasAborted = (details: unknown) => (details as { status?: string } | null | undefined)?.status === 'aborted';

@@ -22,6 +22,7 @@ export const texts = {
   replaceIt: ['Replace', '替换', '取代'],
   tooLarge: ['{0} is larger than 100 MB.', '{0} 超过 100 MB。', '{0} 超過 100 MB。'],
   preview: ['Preview', '预览', '預覽'],
+  noPicture: ['This picture cannot be shown.', '无法显示此图片。', '無法顯示此圖片。'],
   text: ['Text', '文本', '文字'],
   outside: [
     '{0} leads out of this project. Open it all the same?',

@@ -55,6 +55,7 @@ export const subagentTexts = {
 
 export const skillTexts = {
   none: ['No skill yet.', '尚无技能。', '尚無技能。'],
+  leftOut: ['Left out: {0} ({1})', '未使用：{0}（{1}）', '未使用：{0}（{1}）'],
   byModel: ['The agent may choose it by itself', '智能体可以自行选用', '代理程式可自行選用'],
   find: ['Find a skill, or say where it comes from', '查找技能，或输入其来源', '尋找技能，或輸入其來源'],
   search: ['Search', '搜索', '搜尋'],
@@ -68,6 +69,7 @@ export const skillTexts = {
 
 export const packageTexts = {
   none: ['No package yet.', '尚无软件包。', '尚無套件。'],
+  missing: ['Not installed yet', '尚未安装', '尚未安裝'],
   update: ['Update', '更新', '更新'],
   unknown: ['No answer about {0}.', '未能获知 {0} 的版本。', '無法得知 {0} 的版本。'],
   remove: ['Remove {0}, with all that it brought?', '移除 {0} 及其带来的所有内容？', '移除 {0} 及其帶來的所有內容？'],

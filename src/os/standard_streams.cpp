@@ -1,4 +1,4 @@
-#include "os/error_output.h"
+#include "os/standard_streams.h"
 
 #include <fcntl.h>
 #include <fmt/format.h>
@@ -13,7 +13,7 @@ namespace {
 
 // Marking it as non-blocking would do so for all programs that share it.
 bool takes_more() {
-  pollfd output{STDERR_FILENO, POLLOUT, 0};
+  pollfd output{STDOUT_FILENO, POLLOUT, 0};
   return poll(&output, 1, 0) == 1 && (output.revents & POLLOUT) != 0;
 }
 
@@ -22,7 +22,7 @@ size_t write_some(std::string_view bytes) {
   size_t written = 0;
   while (written < bytes.size() && takes_more()) {
     const ssize_t count =
-        write(STDERR_FILENO, bytes.data() + written, std::min<size_t>(bytes.size() - written, PIPE_BUF));
+        write(STDOUT_FILENO, bytes.data() + written, std::min<size_t>(bytes.size() - written, PIPE_BUF));
     if (count <= 0) break;
     written += count;
   }
@@ -38,7 +38,7 @@ void open_closed_streams() {
   if (stream >= 0) ::close(stream);
 }
 
-void write_errors_without_waiting(std::string_view lines) {
+void write_output_without_waiting(std::string_view lines) {
   static std::mutex mutex;
   static size_t dropped = 0;
   static bool torn = false;  // the last line that was written has no end

@@ -11,6 +11,6 @@ void open_closed_streams();
 
 /// Writes whole lines, one caller after the other. What a pipe or terminal doesn't take at once is dropped;
 /// the next lines that get through begin by telling how often that happened.
-void write_errors_without_waiting(std::string_view lines);
+void write_output_without_waiting(std::string_view lines);
 
 }  // namespace corvid

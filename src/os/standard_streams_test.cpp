@@ -1,4 +1,4 @@
-#include "os/error_output.h"
+#include "os/standard_streams.h"
 
 #include <gmock/gmock.h>
 #include <poll.h>
@@ -9,13 +9,13 @@
 namespace corvid {
 namespace {
 
-TEST(ErrorOutput, NeverWaitsForAReader) {
+TEST(StandardStreams, NeverWaitsForAReader) {
   Pipe pipe = open_pipe().value();
-  const Descriptor usual(::dup(STDERR_FILENO));
-  ASSERT_EQ(::dup2(pipe.writer.get(), STDERR_FILENO), STDERR_FILENO);
+  const Descriptor usual(::dup(STDOUT_FILENO));
+  ASSERT_EQ(::dup2(pipe.writer.get(), STDOUT_FILENO), STDOUT_FILENO);
   pipe.writer.close();
   const std::string line = std::string(999, 'x') + '\n';
-  for (int i = 0; i < 100; ++i) write_errors_without_waiting(line);
+  for (int i = 0; i < 100; ++i) write_output_without_waiting(line);
 
   std::string seen;
   const auto read_all = [&] {
@@ -27,9 +27,9 @@ TEST(ErrorOutput, NeverWaitsForAReader) {
   const size_t whole = seen.size() / line.size();
   EXPECT_GT(whole, 10u);
   seen.clear();
-  write_errors_without_waiting("after\n");
+  write_output_without_waiting("after\n");
   read_all();
-  ::dup2(usual.get(), STDERR_FILENO);
+  ::dup2(usual.get(), STDOUT_FILENO);
   EXPECT_THAT(seen, testing::EndsWith(
                         fmt::format("({} log lines were dropped: nobody read them)\nafter\n", 100 - whole)));
 }

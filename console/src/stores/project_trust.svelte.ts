@@ -1,0 +1,33 @@
+// What a project brings along (settings, skills, servers) is used only when somebody has said so.
+import { api } from '../api/client';
+import type { ProjectTrust as Standing } from '../api/types';
+import { equipment } from './equipment.svelte';
+import type { Folder } from './folder.svelte';
+
+/** The servers that run once a project is trusted. */
+export const startsOf = ({ mcpServers }: Standing) =>
+  mcpServers
+    .filter(({ enabled }) => enabled)
+    .map(({ name }) => name)
+    .join(', ');
+
+export class ProjectTrust {
+  /** Null until it is known. */
+  standing = $state.raw<Standing | null>(null);
+  private askedAt = -1;
+
+  constructor(private readonly folder: Folder) {}
+
+  /** There is something, and it isn't used. Whoever looks hears of changes. */
+  get isUnused(): boolean {
+    if (this.askedAt !== equipment.changedAt) {
+      this.askedAt = equipment.changedAt;
+      // Without an answer nobody is asked.
+      api.trust(this.folder.path).then(
+        (standing) => (this.standing = standing),
+        () => {},
+      );
+    }
+    return this.standing !== null && this.standing.requiresTrust && !this.standing.trusted;
+  }
+}
