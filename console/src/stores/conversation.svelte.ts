@@ -66,12 +66,13 @@ export class Conversation {
     if (this.hasLeft) return Promise.resolve();
     return new Promise((resolve) => {
       let isLate = false;
-      setTimeout(() => {
+      const patience = setTimeout(() => {
         isLate = true;
         resolve();
       }, 5000);
       this.leave = stream.subscribe<AgentEvent>('agent:' + this.id, {
         event: (event) => {
+          clearTimeout(patience);
           resolve();
           this.take(event);
           // What was read before the stream began may have missed something.
