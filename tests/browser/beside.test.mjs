@@ -153,6 +153,14 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).press('Enter');
   await files.getByRole('button', { name: 'words.md' }).waitFor({ state: 'detached' });
   assert(!existsSync(join(project, 'words.md')));
+
+  const dataTransfer = await page.evaluateHandle(() => {
+    const data = new DataTransfer();
+    data.items.add(new File([], '.git'));
+    return data;
+  });
+  await files.getByRole('navigation').dispatchEvent('drop', { dataTransfer });
+  await see('Cannot upload into .git');
   assert.deepEqual(bench.faults, []);
 });
 
