@@ -180,6 +180,14 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   await files.getByRole('button', { name: 'all.sh' }).click();
   await build.click();
   await files.getByRole('button', { name: 'all.sh' }).waitFor({ state: 'detached' });
+
+  const dataTransfer = await page.evaluateHandle(() => {
+    const data = new DataTransfer();
+    data.items.add(new File([], '.git'));
+    return data;
+  });
+  await files.getByRole('navigation').dispatchEvent('drop', { dataTransfer });
+  await see('Cannot upload into .git');
   assert.deepEqual(bench.faults, []);
 });
 
