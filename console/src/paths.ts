@@ -21,27 +21,39 @@ function fileOf(link: HTMLAnchorElement): { path: string; line: number } | null 
   return { path, line: Number(line) || 0 };
 }
 
-/** Makes what names a file open it beside the talk. */
-export function linkFiles(element: HTMLElement): void {
+/** Where a relative path leads that stands in this file, both below the same folder. */
+export function pathFrom(file: string, path: string): string {
+  const parts = file.split('/').slice(0, -1);
+  for (const part of path.split('/'))
+    if (part === '..') parts.pop();
+    else if (part !== '.') parts.push(part);
+  return parts.join('/');
+}
+
+/** What opens a file that a text names: usually beside the talk. */
+export type OpenFile = (path: string, line: number) => void;
+
+/** Makes what names a file open it. */
+export function linkFiles(element: HTMLElement, openIt: OpenFile = openFile): void {
   for (const code of element.querySelectorAll<HTMLElement>(':not(pre, a) > code')) {
     const file = fileIn(code.textContent ?? '');
-    if (file) open(code, file);
+    if (file) open(code, file, openIt);
   }
   for (const link of element.querySelectorAll('a')) {
     const file = fileOf(link);
     if (!file) continue;
     link.removeAttribute('target');
-    open(link, file);
+    open(link, file, openIt);
   }
 }
 
-function open(element: HTMLElement, { path, line }: { path: string; line: number }): void {
+function open(element: HTMLElement, { path, line }: { path: string; line: number }, openIt: OpenFile): void {
   element.classList.add('file');
   element.setAttribute('role', 'link');
   element.tabIndex = 0;
   element.onclick = (event) => {
     event.preventDefault();
-    openFile(path, line);
+    openIt(path, line);
   };
   element.onkeydown = (event) => {
     if (event.key === 'Enter') element.click();

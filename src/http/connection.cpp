@@ -1,11 +1,9 @@
 #include "http/connection.h"
 
-#include <boost/asio/buffer.hpp>
 #include <boost/asio/post.hpp>
 
 #include "base/json.h"
 #include "base/log.h"
-#include "os/socket.h"
 
 namespace corvid::http {
 namespace {
@@ -25,21 +23,6 @@ constexpr size_t input_limit = 64 << 10;
 constexpr size_t turn_size = 1 << 20;
 // What other threads send themselves. More than that costs them more than waking ours.
 constexpr size_t brief_output = 4 << 10;
-
-class StreamWriter : public BodyWriter {
- public:
-  StreamWriter(StreamBuffer& buffer, bool chunked) : buffer_(buffer), chunked_(chunked) {}
-
-  bool write(std::string_view bytes) override {
-    if (!chunked_) return buffer_.write({bytes});
-    if (bytes.empty()) return true;  // an empty chunk would end the body
-    return buffer_.write({fmt::format("{:x}\r\n", bytes.size()), bytes, "\r\n"});
-  }
-
- private:
-  StreamBuffer& buffer_;
-  const bool chunked_;
-};
 
 Response error_answer(std::string_view cause) {
   std::string body = R"({"error":)";
@@ -295,7 +278,7 @@ void Connection::answer(Response response) {
     return answer(error_answer("invalid header field"));
   }
   log_answer(response_.status >= 500 ? LogLevel::error : LogLevel::debug, "response");
-  output_left_ = output_;
+  outgoing_.head = output_;
   if (options.framing >= Framing::chunks && request_.method != "HEAD") start_stream();
   send();
 }
@@ -303,23 +286,23 @@ void Connection::answer(Response response) {
 // Lays out what follows the head.
 HeadOptions Connection::prepare_body() {
   HeadOptions options{.keep_alive = keep_alive_, .http_1_0 = reader_.http_1_0(), .date = thread_.date()};
-  body_left_ = {};
-  file_left_ = {};
+  outgoing_.body = {};
+  outgoing_.file = {};
   const auto& body = response_.body;
   if (response_.status == 204 || response_.status == 304) return options;
   options.framing = Framing::length;
-  if (const auto* text = std::get_if<std::string>(&body)) body_left_ = *text;
-  if (const auto* text = std::get_if<std::shared_ptr<const std::string>>(&body)) body_left_ = **text;
-  if (const auto* bytes = std::get_if<StaticBody>(&body)) body_left_ = bytes->bytes;
-  if (const auto* file = std::get_if<FileBody>(&body)) file_left_ = *file;
-  options.length = body_left_.size() + file_left_.length;
+  if (const auto* text = std::get_if<std::string>(&body)) outgoing_.body = *text;
+  if (const auto* text = std::get_if<std::shared_ptr<const std::string>>(&body)) outgoing_.body = **text;
+  if (const auto* bytes = std::get_if<StaticBody>(&body)) outgoing_.body = bytes->bytes;
+  if (const auto* file = std::get_if<FileBody>(&body)) outgoing_.file = *file;
+  options.length = outgoing_.body.size() + outgoing_.file.length;
   if (std::holds_alternative<StreamBody>(body)) {
     options.framing = options.http_1_0 ? Framing::until_close : Framing::chunks;
     if (options.http_1_0) options.keep_alive = keep_alive_ = false;
   }
   if (request_.method == "HEAD") {
-    body_left_ = {};
-    file_left_ = {};
+    outgoing_.body = {};
+    outgoing_.file = {};
   }
   return options;
 }
@@ -328,11 +311,10 @@ HeadOptions Connection::prepare_body() {
 void Connection::start_stream() {
   auto write = std::move(std::get<StreamBody>(response_.body).write);
   chunked_ = !reader_.http_1_0();
-  stream_ = std::make_shared<StreamBuffer>([this] { wake(); });
+  stream_ = std::make_shared<StreamBuffer>(chunked_, [this] { wake(); });
   attempt([&] {
-    run_on_pool("http stream", [stream = stream_, write = std::move(write), chunked = chunked_]() mutable {
-      StreamWriter writer(*stream, chunked);
-      const auto failure = catch_exception([&] { write(writer); });
+    run_on_pool("http stream", [stream = stream_, write = std::move(write)]() mutable {
+      const auto failure = catch_exception([&] { write(*stream); });
       write = nullptr;  // it may use the request, which goes with the end of the answer
       if (!failure) return stream->finish();
       log_error(log_target, "An answer ended by an exception", {{"error", *failure}});
@@ -349,7 +331,7 @@ void Connection::start_websocket() {
   response_.headers.set("Sec-WebSocket-Accept", accept_key(request_.headers.get("Sec-WebSocket-Key")));
   output_.clear();
   append_head(output_, response_, {.date = thread_.date()});
-  output_left_ = output_;
+  outgoing_.head = output_;
   log_answer(response_.status >= 500 ? LogLevel::error : LogLevel::debug, "response");
   websocket_.emplace(std::move(body.handler), body.message_limit);
   websocket_ends_ = false;
@@ -408,12 +390,11 @@ bool Connection::send_at_once() {
   if (thread_.context().get_executor().running_in_this_thread()) return false;
   const std::unique_lock step(steps_, std::try_to_lock);
   if (!step || !websocket_ || sending_ || !receiving_ || !websocket_->input_done()) return false;
-  if (!output_left_.empty() || !body_left_.empty()) return false;
+  if (outgoing_.has_bytes()) return false;
   take_messages();
-  if (output_left_.size() > brief_output || !body_left_.empty()) return false;
-  Error error;
-  output_left_.remove_prefix(socket_.write_some(asio::buffer(output_left_), error));
-  return !error && output_left_.empty() && !websocket_->handler().ending();
+  if (outgoing_.head.size() > brief_output || !outgoing_.body.empty()) return false;
+  size_t turn = brief_output;
+  return outgoing_.send(socket_, turn) == Outgoing::Outcome::sent && !websocket_->handler().ending();
 }
 
 void Connection::start(const char* name, std::move_only_function<void()> work) {
@@ -440,60 +421,27 @@ void Connection::send_on() {
 // Sends until nothing is left or the socket is full.
 void Connection::send() {
   size_t turn = turn_size;
-  while (state_ == State::answering && send_bytes(turn) && send_file(turn) && next_output()) {
+  while (state_ == State::answering && send_rest(turn) && next_output()) {
   }
 }
 
-bool Connection::send_bytes(size_t& turn) {
-  while (!output_left_.empty() || !body_left_.empty()) {
-    if (turn == 0) return send_later();
-    const std::array buffers{asio::const_buffer(output_left_.data(), output_left_.size()),
-                             asio::const_buffer(body_left_.data(), body_left_.size())};
-    Error error;
-    const size_t sent = socket_.write_some(buffers, error);
-    if (error) return send_after(error);
-    const size_t of_output = std::min(sent, output_left_.size());
-    output_left_.remove_prefix(of_output);
-    body_left_.remove_prefix(sent - of_output);
-    turn -= std::min(turn, sent);
-  }
-  return true;
-}
-
-bool Connection::send_file(size_t& turn) {
-  while (file_left_.length > 0) {
-    if (turn == 0) return send_later();
-    const int64_t sent = corvid::send_file(socket_.native_handle(), *file_left_.descriptor, file_left_.offset,
-                                           std::min<uint64_t>(file_left_.length, turn));
-    if (sent < 0) return send_after(Error(errno, boost::system::system_category()));
-    if (sent == 0) {
-      log_warn(log_target, "A file became shorter while it was sent", {{"path", request_.path}});
-      close();
-      return false;
-    }
-    file_left_.offset += sent;
-    file_left_.length -= sent;
-    turn -= sent;
-  }
-  return true;
-}
-
-// Lets other connections have their turn.
-bool Connection::send_later() {
-  sending_ = true;
-  asio::post(thread_.context(), [self = shared_from_this()] { self->attempt([&] { self->send_on(); }); });
-  return false;
-}
-
-// Waits for a slow client; gives up when it has gone.
-bool Connection::send_after(const Error& error) {
-  if (error != asio::error::would_block && error != asio::error::interrupted) {
+// False when it can't go on now.
+bool Connection::send_rest(size_t& turn) {
+  using Outcome = Outgoing::Outcome;
+  const Outcome outcome = outgoing_.send(socket_, turn);
+  if (outcome == Outcome::sent) return true;
+  if (outcome == Outcome::file_shrank)
+    log_warn(log_target, "A file became shorter while it was sent", {{"path", request_.path}});
+  if (outcome == Outcome::file_shrank || outcome == Outcome::client_gone) {
     close();
     return false;
   }
   sending_ = true;
-  socket_.async_wait(socket_.wait_write,
-                     [self = shared_from_this()](const Error&) { self->attempt([&] { self->send_on(); }); });
+  const auto go_on = [self = shared_from_this()] { self->attempt([&] { self->send_on(); }); };
+  if (outcome == Outcome::turn_over)
+    asio::post(thread_.context(), go_on);  // after other connections
+  else
+    socket_.async_wait(socket_.wait_write, [go_on](const Error&) { go_on(); });
   return false;
 }
 
@@ -506,7 +454,7 @@ bool Connection::next_output() {
   }
   const StreamBuffer::State state = stream_->state();  // asked first, or the last bytes could be missed
   if (stream_->take(output_)) {
-    output_left_ = output_;
+    outgoing_.head = output_;
     return true;
   }
   if (state == StreamBuffer::State::open) {
@@ -515,20 +463,19 @@ bool Connection::next_output() {
     return false;
   }
   if (state == StreamBuffer::State::cut_short) {
-    close();  // without the last chunk, so that the client notices
+    close();
     return false;
   }
-  stream_ = nullptr;
-  if (chunked_) output_left_ = "0\r\n\r\n";
-  return true;
+  finish_answer();
+  return false;
 }
 
 void Connection::take_messages() {
   auto [bytes, data] = websocket_->take();
   output_ = std::move(bytes);
   shared_output_ = std::move(data);
-  output_left_ = output_;
-  if (shared_output_) body_left_ = *shared_output_;
+  outgoing_.head = output_;
+  if (shared_output_) outgoing_.body = *shared_output_;
 }
 
 bool Connection::next_of_websocket() {
@@ -546,7 +493,7 @@ void Connection::send_ping() {
 void Connection::send_keep_alive() {
   set_deadline(core_.options.patience.stream);
   if (sending_) return;  // the client is slow, not idle
-  output_left_ = chunked_ ? "3\r\n:\n\n\r\n" : ":\n\n";
+  outgoing_.head = chunked_ ? "3\r\n:\n\n\r\n" : ":\n\n";
   send();
 }
 

@@ -10,6 +10,7 @@
 
 #include "base/log.h"
 #include "http/io_thread.h"
+#include "http/outgoing.h"
 #include "http/stream_buffer.h"
 #include "http/websocket.h"
 #include "http/wire.h"
@@ -71,10 +72,7 @@ class Connection : public std::enable_shared_from_this<Connection>, private WebS
   void woken();
   void send();
   void send_on();
-  bool send_bytes(size_t& turn);
-  bool send_file(size_t& turn);
-  bool send_later();
-  bool send_after(const Error& error);
+  bool send_rest(size_t& turn);
   bool next_output();
   bool next_of_websocket();
   void take_messages();
@@ -118,8 +116,7 @@ class Connection : public std::enable_shared_from_this<Connection>, private WebS
   // Output
   std::string output_;
   std::shared_ptr<const std::string> shared_output_;  // a WebSocket's long message
-  std::string_view output_left_, body_left_;
-  FileBody file_left_;
+  Outgoing outgoing_;
   bool sending_ = false;  // waits until the socket takes more
 };
 

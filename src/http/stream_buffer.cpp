@@ -1,17 +1,22 @@
 #include "http/stream_buffer.h"
 
+#include <fmt/format.h>
+
 #include <utility>
 
 namespace corvid::http {
 
-bool StreamBuffer::write(std::initializer_list<std::string_view> parts) {
+bool StreamBuffer::write(std::string_view bytes) {
+  if (bytes.empty()) return true;  // an empty chunk would end the body
   std::unique_lock lock(mutex_);
   changed_.wait(lock, [&] { return ended_ || outgoing_.size() < capacity; });
   if (ended_) {
     cut_short_ = true;
     return false;
   }
-  for (const std::string_view part : parts) outgoing_ += part;
+  if (chunked_) fmt::format_to(std::back_inserter(outgoing_), "{:x}\r\n", bytes.size());
+  outgoing_ += bytes;
+  if (chunked_) outgoing_ += "\r\n";
   const bool known = std::exchange(taking_, true);
   lock.unlock();
   if (!known) wake_();
@@ -22,6 +27,7 @@ void StreamBuffer::finish() {
   {
     std::lock_guard lock(mutex_);
     finished_ = true;
+    if (chunked_ && !cut_short_) outgoing_ += "0\r\n\r\n";  // without it, the client notices
   }
   wake_();
 }

@@ -4,23 +4,23 @@
 
 #include <condition_variable>
 #include <functional>
-#include <initializer_list>
 #include <mutex>
 #include <string>
 #include <string_view>
 
+#include "http/message.h"
+
 namespace corvid::http {
 
-class StreamBuffer {
+class StreamBuffer : public BodyWriter {
  public:
-  /// `wake` tells the connection that there is something to take.
-  explicit StreamBuffer(std::function<void()> wake) : wake_(std::move(wake)) {}
+  /// `wake` tells the connection that there is something to take. Chunks say how long they are.
+  StreamBuffer(bool chunked, std::function<void()> wake) : chunked_(chunked), wake_(std::move(wake)) {}
 
   // The handler's side.
 
-  /// Adds the parts as a whole, after waiting for a slow client. False when it is over; the answer then
-  /// counts as cut short.
-  bool write(std::initializer_list<std::string_view> parts);
+  /// Waits for a slow client. False when it is over; the answer then counts as cut short.
+  bool write(std::string_view bytes) override;
   /// The handler has returned.
   void finish();
   /// The handler has failed in the middle of its answer.
@@ -39,6 +39,7 @@ class StreamBuffer {
  private:
   static constexpr size_t capacity = 256 << 10;
 
+  const bool chunked_;
   const std::function<void()> wake_;
   mutable std::mutex mutex_;
   std::condition_variable changed_;

@@ -23,6 +23,15 @@ async function holdFirst(page, method, path, { answer = false } = {}) {
   return { arrived, release };
 }
 
+/** From a conversation to the settings of what gives agents more abilities. */
+async function talkAndOpenServers({ page, answer, begin, see }) {
+  await answer('Good morning.');
+  await begin('Hello');
+  await see('Good morning.');
+  await page.getByRole('link', { name: 'Settings', exact: true }).click();
+  await page.getByRole('link', { name: 'Servers and skills' }).click();
+}
+
 const focused = (page) => page.evaluate(() => document.querySelector(':focus')?.textContent.trim() ?? 'nothing');
 
 test('settings show what is stored, and keep what is typed beside them', async (t) => {
@@ -51,6 +60,11 @@ test('settings show what is stored, and keep what is typed beside them', async (
   for (const name of ['read', 'bash']) await page.getByRole('checkbox', { name, checked: false }).waitFor();
 
   await open('Models');
+  await page.locator('summary', { hasText: 'scripted' }).click();
+  for (const told of ['2 of 2', 'scripted has no new ones.']) {
+    await press('Look for new models');
+    await see(told);
+  }
   await press('Add a server');
   await page.getByLabel('Name', { exact: true }).fill('scripted');
   await page.getByLabel('Address').fill(bench.modelUrl + '/v1');
@@ -68,6 +82,25 @@ test('settings show what is stored, and keep what is typed beside them', async (
   await press('Test and use');
   await page.getByLabel('Name', { exact: true }).waitFor({ state: 'detached' });
   assert.deepEqual(Object.keys(servers()), ['scripted', 'second']);
+  assert.deepEqual(bench.faults, []);
+});
+
+test('what a project has of its own is used once somebody wants it', async (t) => {
+  let agent;
+  const bench = await openWorkbench({ prepare: (made) => (agent = made.agent) });
+  t.after(bench.close);
+  const { page, see, press } = bench;
+  await talkAndOpenServers(bench);
+  await press('Add an MCP server');
+  await page.getByRole('textbox', { name: 'Its command' }).fill('no-such-birds');
+  await page.getByRole('checkbox', { name: 'Only in project' }).first().click();
+  await press('Add');
+  await page.getByRole('checkbox', { name: 'project brings along', checked: false }).waitFor();
+  await page.getByRole('link', { name: 'Back to the sessions' }).click();
+  await see('This starts: no-such-birds');
+  await press('Use them');
+  await page.getByRole('button', { name: 'Use them' }).waitFor({ state: 'detached' });
+  assert.deepEqual(JSON.parse(readFileSync(join(agent, 'trust.json'), 'utf8')), { [bench.project]: true });
   assert.deepEqual(bench.faults, []);
 });
 
@@ -103,6 +136,14 @@ test('the keyboard goes on where it was in the list of sessions, whatever moves 
     await see(`The ${name} sings.`);
   }
   const input = page.getByRole('textbox', { name: 'Rename' });
+  const heading = (name) => page.getByRole('heading', { name });
+  await act(heading('project'), 'Rename');
+  await input.fill('Birds');
+  await input.press('Enter');
+  await heading('Birds').waitFor();
+  await page.reload();
+  await heading('Birds').waitFor();
+
   await act(named('wren'), 'Rename');
   await input.press('Escape');
   assert.match(await focused(page), /^wren/);
@@ -184,11 +225,7 @@ test('a server of tools is added and tried, and an open conversation uses it', a
        if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: answers[method] ?? {} }));
      });`,
   );
-  await bench.answer('Good morning.');
-  await bench.begin('Hello');
-  await see('Good morning.');
-  await page.getByRole('link', { name: 'Settings', exact: true }).click();
-  await page.getByRole('link', { name: 'Servers and skills' }).click();
+  await talkAndOpenServers(bench);
   await see('lost/SKILL.md (description is required)');
   await press('Add an MCP server');
   await page.getByRole('textbox', { name: 'Its command' }).fill(`node "${server}"`);
@@ -204,28 +241,5 @@ test('a server of tools is added and tried, and an open conversation uses it', a
   await see('Heard.');
   await page.getByRole('button', { name: 'name bird, our birds' }).click();
   await see('a wren');
-  assert.deepEqual(bench.faults, []);
-});
-
-test('what a project has of its own is used once somebody wants it', async (t) => {
-  let agent;
-  const bench = await openWorkbench({ prepare: (made) => (agent = made.agent) });
-  t.after(bench.close);
-  const { page, see, press } = bench;
-  await bench.answer('Good morning.');
-  await bench.begin('Hello');
-  await see('Good morning.');
-  await page.getByRole('link', { name: 'Settings', exact: true }).click();
-  await page.getByRole('link', { name: 'Servers and skills' }).click();
-  await press('Add an MCP server');
-  await page.getByRole('textbox', { name: 'Its command' }).fill('no-such-birds');
-  await page.getByRole('checkbox', { name: 'Only in project' }).first().click();
-  await press('Add');
-  await page.getByRole('checkbox', { name: 'project brings along', checked: false }).waitFor();
-  await page.getByRole('link', { name: 'Back to the sessions' }).click();
-  await see('This starts: no-such-birds');
-  await press('Use them');
-  await page.getByRole('button', { name: 'Use them' }).waitFor({ state: 'detached' });
-  assert.deepEqual(JSON.parse(readFileSync(join(agent, 'trust.json'), 'utf8')), { [bench.project]: true });
   assert.deepEqual(bench.faults, []);
 });

@@ -2,10 +2,12 @@
 import { t } from '../stores/preferences.svelte';
 import { reach } from './reach.svelte';
 import type {
+  Arrangement,
   Account,
   AppUpdate,
   Backend,
   ConnectionTest,
+  CustomModel,
   CustomProvider,
   EditableText,
   EnabledModels,
@@ -29,12 +31,12 @@ import type {
   PackageUpdate,
   ProjectTrust,
   ProxyStatus,
+  ProviderUsage,
   QueueModes,
   RunningSessions,
   SearchHit,
   SessionContext,
   SessionInfo,
-  SessionMarks,
   SkillHit,
   Skills,
   SubagentKind,
@@ -102,10 +104,6 @@ async function request<T>(method: string, path: string, body?: unknown, signal?:
 /** A question that may be dropped before its answer: then the server stops looking. */
 const ask = <T>(path: string, signal: AbortSignal) => request<T>('GET', path, undefined, signal);
 
-interface MarksAnswer {
-  state: { sessions: Record<string, SessionMarks> };
-}
-
 /** Up to an entry, or all of a session whose own folder is gone into another one. */
 export type ForkOptions = { entryId?: string } | { cwd: string };
 
@@ -117,6 +115,9 @@ const session = (id: string) => `/api/sessions/${part(id)}`;
 
 export const api = {
   folders: (path: string) => request<FolderListing>('GET', `/api/cwd/browse?showHidden=false&path=${part(path)}`),
+  /** Returns its path. */
+  makeFolderIn: (path: string, name: string) =>
+    request<{ path: string }>('POST', '/api/cwd/browse', { path, name }).then((answer) => answer.path),
   validateFolder: (cwd: string) => request<{ cwd: string; projectRoot: string }>('POST', '/api/cwd/validate', { cwd }),
 
   login: (password: string) => request<unknown>('POST', '/api/web-auth', { password }),
@@ -160,6 +161,9 @@ export const api = {
       `${session(id)}/entries/${part(entry)}/thinking?blockIndex=${blockIndex}`,
     ).then((answer) => answer.thinking),
   rename: (id: string, name: string) => request<unknown>('PATCH', session(id), { name }),
+  /** What was said in it. */
+  sessionText: (id: string) =>
+    request<{ markdown: string }>('GET', `${session(id)}/reference`).then((answer) => answer.markdown),
   nameByItself: (id: string) => request<{ title: string }>('POST', `${session(id)}/auto-name`),
   fork: (id: string, from: ForkOptions) => request<{ sessionId: string }>('POST', `${session(id)}/fork`, from),
   search: (text: string, signal: AbortSignal) =>
@@ -170,10 +174,11 @@ export const api = {
     ask<{ matches: { path: string }[] }>(`/api/file-index?cwd=${part(cwd)}&q=${part(text)}`, signal).then((answer) =>
       answer.matches.map(({ path }) => path),
     ),
-  marks: () => request<MarksAnswer>('GET', '/api/sessions/ui-state').then((answer) => answer.state.sessions),
-  mark: (id: string, marks: { pinned?: boolean; archived?: boolean }) =>
-    request<MarksAnswer>('POST', '/api/sessions/ui-state', { action: 'set', ids: [id], ...marks }).then(
-      (answer) => answer.state.sessions,
+  arrangement: () =>
+    request<{ state: Arrangement }>('GET', '/api/sessions/ui-state').then((answer) => answer.state),
+  arrange: (action: string, members: object) =>
+    request<{ state: Arrangement }>('POST', '/api/sessions/ui-state', { action, ...members }).then(
+      (answer) => answer.state,
     ),
   deleteSession: (id: string) => request<unknown>('DELETE', session(id)),
 
@@ -190,6 +195,10 @@ export const api = {
   untracked: (cwd: string, path: string) =>
     request<{ files: GitFile[] }>('GET', `/api/git/untracked?cwd=${part(cwd)}&path=${part(path)}`).then(
       (answer) => answer.files,
+    ),
+  repositoriesBelow: (root: string) =>
+    request<{ repos: { path: string; relativePath: string }[] }>('GET', `/api/git/repos?root=${part(root)}`).then(
+      (answer) => answer.repos,
     ),
   worktrees: (cwd: string) =>
     request<{ worktrees: Worktree[] }>('GET', `/api/worktrees?cwd=${part(cwd)}`).then((answer) => answer.worktrees),
@@ -233,8 +242,11 @@ export const api = {
     ),
   closeTerminal: (id: string) => request<unknown>('DELETE', `/api/terminal/${id}`),
 
-  listFolder: (path: string) =>
-    request<{ entries: FileEntry[] }>('GET', `${file(path)}?type=list`).then((answer) => answer.entries),
+  /** Without what tools leave behind, such as node_modules, unless all is wanted. */
+  listFolder: (path: string, all: boolean) =>
+    request<{ entries: FileEntry[] }>('GET', `${file(path)}?type=list&hidden=${all ? 1 : 0}`).then(
+      (answer) => answer.entries,
+    ),
   makeFolder: (path: string, name: string) => request<unknown>('POST', `${file(path)}?type=mkdir`, { name }),
   renameFile: (path: string, name: string) => request<unknown>('POST', `${file(path)}?type=rename`, { name }),
   moveFile: (path: string, destination: string) =>
@@ -276,10 +288,11 @@ export const api = {
 
   skills: (cwd: string) => request<Skills>('GET', `/api/skills?cwd=${part(cwd)}`),
 
-  skillText: (cwd: string, filePath: string) =>
+  /** Of the skill itself, or of a document that it names in its folder. */
+  skillText: (cwd: string, filePath: string, document = '') =>
     request<{ content: string }>(
       'GET',
-      `/api/skills/content?cwd=${part(cwd)}&filePath=${part(filePath)}`,
+      `/api/skills/content?cwd=${part(cwd)}&filePath=${part(filePath)}${document && `&document=${part(document)}`}`,
     ).then((answer) => answer.content.replace(/^---\n[^]*?\n---\n/, '')),
   switchSkill: (filePath: string, disableModelInvocation: boolean) =>
     request<{ results: { error?: string }[] }>('PATCH', '/api/skills', { filePath, disableModelInvocation }).then(
@@ -316,8 +329,18 @@ export const api = {
     request<unknown>('PUT', '/api/models/default', { provider, modelId }),
   modelsConfig: () => request<ModelsConfig>('GET', '/api/models-config'),
   saveModelsConfig: (config: ModelsConfig) => request<unknown>('PUT', '/api/models-config', config),
+  providerUsage: (providerId: string) => request<ProviderUsage>('POST', '/api/provider-usage/query', { providerId }),
+  /** Asks the provider which models it has now. */
+  renewModels: (provider: string) =>
+    request<{ completed: boolean; changed: boolean }>('POST', '/api/models/refresh', { provider }),
   discoverModels: (providerName: string, provider: CustomProvider) =>
     request<{ listing: unknown }>('POST', '/api/models-config/discover', { providerName, provider }),
+  /** What is publicly known of a model by that name. */
+  modelFacts: (id: string, provider: string, baseUrl: string) =>
+    request<{ recommendation: { preset: Partial<CustomModel> } }>(
+      'GET',
+      `/api/models-config/catalog?limit=1&q=${part(id)}&provider=${part(provider)}&baseUrl=${part(baseUrl)}`,
+    ).then((answer) => answer.recommendation.preset),
   testModel: (providerName: string, provider: CustomProvider, id: string) =>
     request<ConnectionTest>('POST', '/api/models-config/test', { providerName, provider, model: { id } }),
 

@@ -155,6 +155,7 @@ export interface SessionInfo {
   modified: string;
   firstMessage: string;
   projectRoot?: string;
+  projectKey?: string;
   branch?: string;
   isWorktree?: boolean;
   parentSessionId?: string;
@@ -277,6 +278,14 @@ export interface TextPage {
 }
 
 /** Milliseconds since 1970, where set. */
+/** How people have arranged the list of sessions. Projects go by their keys. */
+export interface Arrangement {
+  sessions: Record<string, SessionMarks>;
+  projects: Record<string, { pinnedAt: number }>;
+  projectOrder?: string[];
+  projectNames?: Record<string, string>;
+}
+
 export interface SessionMarks {
   pinnedAt?: number;
   archivedAt?: number;
@@ -353,6 +362,23 @@ export interface EnabledModels {
     enabledCount: number;
     models: { id: string; name: string; ref: string; enabled: boolean }[];
   }[];
+}
+
+/** What a provider says is left. */
+export interface ProviderUsage {
+  message?: string;
+  report?: { buckets: UsageAmount[]; metrics: UsageAmount[] };
+}
+/** A sum of money, a share of a plan, or a number whose meaning only its name tells. */
+export interface UsageAmount {
+  id: string;
+  label: string;
+  remaining?: number | null;
+  value?: number;
+  unit?: 'currency' | 'percent';
+  currency?: string;
+  /** Seconds since 1970. */
+  resetsAt?: number;
 }
 
 export type QueueMode = 'one-at-a-time' | 'all';

@@ -1,7 +1,7 @@
 // The sessions at the side.
 import { api, ApiError, words, type ForkOptions } from '../api/client';
 import { Newest } from '../api/newest';
-import type { SessionInfo, SessionMarks } from '../api/types';
+import type { Arrangement, SessionInfo } from '../api/types';
 import { router } from '../router.svelte';
 import { openFolder } from './folder.svelte';
 import { keep, t } from './preferences.svelte';
@@ -12,12 +12,12 @@ class SessionStore {
   list = $state.raw<SessionInfo[]>([]);
   running = $state.raw<ReadonlySet<string>>(new Set());
   waiting = $state.raw<ReadonlySet<string>>(new Set());
-  marks = $state.raw<Record<string, SessionMarks>>({});
+  arrangement = $state.raw<Arrangement>({ sessions: {}, projects: {} });
   /** Their runs have ended since anyone looked at them here. */
   private ended = $state.raw<ReadonlySet<string>>(new Set(JSON.parse(localStorage.getItem('corvid-ended') ?? '[]')));
   error = $state('');
   private readonly newestList = new Newest();
-  private readonly newestMarks = new Newest();
+  private readonly newestArrangement = new Newest();
   private readAt = 0;
   private version = '';
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -68,7 +68,7 @@ class SessionStore {
       this.readAt = Date.now();
       this.error = '';
       // The list is useful without its pins.
-      await this.takeMarks(api.marks()).catch(() => {});
+      await this.arrange(api.arrangement()).catch(() => {});
     } catch (error) {
       this.fail(error);
     }
@@ -136,13 +136,29 @@ class SessionStore {
   }
 
   async mark(id: string, marks: { pinned?: boolean; archived?: boolean }): Promise<void> {
-    await this.takeMarks(api.mark(id, marks));
+    await this.arrange(api.arrange('set', { ids: [id], ...marks }));
   }
 
-  private async takeMarks(request: Promise<Record<string, SessionMarks>>): Promise<void> {
-    const isNews = this.newestMarks.ask();
-    const marks = await request;
-    if (isNews()) this.marks = marks;
+  async renameProject(projectKey: string, name: string): Promise<void> {
+    await this.arrange(api.arrange('rename-project', { projectKey, name }));
+  }
+
+  async pinProject(projectKey: string, root: string, pinned: boolean): Promise<void> {
+    await this.arrange(api.arrange('pin-project', { projectKey, root, pinned }));
+  }
+
+  /** Changes places with its neighbour in `shown`, which are all projects as they stand now. */
+  async moveProject(projectKey: string, shown: string[], by: 1 | -1): Promise<void> {
+    await api.arrange('add-projects', { keys: shown });
+    const anchorKey = shown[shown.indexOf(projectKey) + by];
+    const position = by > 0 ? 'after' : 'before';
+    await this.arrange(api.arrange('move-project', { projectKey, anchorKey, position }));
+  }
+
+  private async arrange(request: Promise<Arrangement>): Promise<void> {
+    const isNews = this.newestArrangement.ask();
+    const arrangement = await request;
+    if (isNews()) this.arrangement = arrangement;
   }
 
   /** Returns the id of the copy, which has all of the newest branch when no entry is named. */

@@ -21,6 +21,31 @@ Error stopping_error() {
 
 }  // namespace
 
+/// As long as it lives, one thread decides who works in a session, and all others wait. It ends with the lock
+/// held, whatever has failed meanwhile.
+class LiveSessions::Change {
+ public:
+  Change(LiveSessions& sessions, Lock& lock, SharedEntry entry)
+      : sessions_(sessions), lock_(lock), entry_(std::move(entry)) {
+    entry_->changes = true;
+  }
+  ~Change() {
+    if (!lock_.owns_lock()) lock_.lock();
+    entry_->changes = false;
+    // What has no worker is no entry.
+    if (!entry_->worker)
+      std::erase_if(sessions_.entries_, [this](const auto& known) { return known.second == entry_; });
+    sessions_.changed_.notify_all();
+  }
+  Change(const Change&) = delete;
+  Change& operator=(const Change&) = delete;
+
+ private:
+  LiveSessions& sessions_;
+  Lock& lock_;
+  const SharedEntry entry_;
+};
+
 LiveSessions::LiveSessions(const AgentPaths& paths, AllowedRoots& workspace_roots, EngineWorkers engines)
     : paths_(paths), workspace_roots_(workspace_roots), engines_(std::move(engines)) {}
 
@@ -102,34 +127,26 @@ LiveSessions::SharedEntry LiveSessions::look_up(const std::string& id) const {
   return found == entries_.end() ? nullptr : found->second;
 }
 
-LiveSessions::SharedEntry LiveSessions::begin_change(Lock& lock, const std::string& id) {
+LiveSessions::SharedEntry LiveSessions::entry_to_change(Lock& lock, const std::string& id) {
   SharedEntry entry;
   while ((entry = look_up(id)) && entry->changes) changed_.wait(lock);
   if (!entry) entry = entries_[id] = std::make_shared<Entry>();
-  entry->changes = true;
   return entry;
 }
 
-// What has no worker is no entry.
-void LiveSessions::end_change(const SharedEntry& entry) {
-  entry->changes = false;
-  if (!entry->worker) std::erase_if(entries_, [&](const auto& known) { return known.second == entry; });
-  changed_.notify_all();
-}
-
 void LiveSessions::close(Lock& lock, const SharedEntry& entry, const std::function<void()>& then) {
-  entry->changes = true;
+  const Change change(*this, lock, entry);
   const Worker worker = entry->worker;
   lock.unlock();
   if (worker) worker->close();
   if (then) then();
   lock.lock();
   entry->worker = nullptr;
-  end_change(entry);
 }
 
 Result<> LiveSessions::add(Lock& lock, const SessionPlace& place, const SessionChoices& choices) {
-  const SharedEntry entry = begin_change(lock, place.id);
+  const SharedEntry entry = entry_to_change(lock, place.id);
+  const Change change(*this, lock, entry);
   lock.unlock();
   // Asked only now that nobody else can delete the session or give it away.
   const bool is_there = is_file(place.file);
@@ -151,7 +168,6 @@ Result<> LiveSessions::add(Lock& lock, const SessionPlace& place, const SessionC
   if (room && for_engine) room = make_room(lock);
   if (room && stopped_) room = std::unexpected(stopping_error());
   if (room) entry->worker = std::move(worker);
-  end_change(entry);
   return room;
 }
 
@@ -184,7 +200,8 @@ Result<> LiveSessions::make_room(Lock& lock) {
 Result<> LiveSessions::change_backend(const std::string& session, AgentBackendKind kind) {
   const SessionPlace place = TRY(locate(session));
   Lock lock(mutex_);
-  const SharedEntry entry = begin_change(lock, place.id);
+  const SharedEntry entry = entry_to_change(lock, place.id);
+  const Change change(*this, lock, entry);
   const Worker worker = entry->worker;
   const auto runs = [&] { return worker && worker->busy(); };
   if (!runs()) changed_.wait_for(lock, time_to_finish, [&] { return entry->users == 0; });
@@ -198,17 +215,14 @@ Result<> LiveSessions::change_backend(const std::string& session, AgentBackendKi
     changed = record_session_backend(place.file, kind);
     lock.lock();
   }
-  if (changed)
-    close(lock, entry);
-  else
-    end_change(entry);
+  if (changed) close(lock, entry);
   return changed;
 }
 
 void LiveSessions::remove(const std::string& id, const std::function<void()>& then) {
   (void)tool_sources_.end_work(id);
   Lock lock(mutex_);
-  close(lock, begin_change(lock, id), [&] {
+  close(lock, entry_to_change(lock, id), [&] {
     (void)tool_sources_.end_work(id);  // what its agent has asked for while it ended
     if (then) then();
   });

@@ -88,12 +88,13 @@ class LiveSessions {
     std::chrono::steady_clock::time_point last_used = std::chrono::steady_clock::now();
   };
   using SharedEntry = std::shared_ptr<Entry>;
+  class Change;
   using Lock = std::unique_lock<std::mutex>;
 
   Result<SessionPlace> locate(const std::string& session) const;
   SharedEntry look_up(const std::string& id) const;
-  SharedEntry begin_change(Lock& lock, const std::string& id);
-  void end_change(const SharedEntry& entry);
+  /// The session's entry, new if need be, once nobody else changes it.
+  SharedEntry entry_to_change(Lock& lock, const std::string& id);
   void close(Lock& lock, const SharedEntry& entry, const std::function<void()>& then = {});
   Result<> add(Lock& lock, const SessionPlace& place, const SessionChoices& choices);
   Result<> make_room(Lock& lock);

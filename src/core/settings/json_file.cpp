@@ -1,6 +1,7 @@
 #include "core/settings/json_file.h"
 
 #include "base/text.h"
+#include "base/turns.h"
 #include "os/file.h"
 #include "os/path.h"
 
@@ -91,6 +92,10 @@ Result<> write_json_object_file(const std::string& path, const Json& value) {
 Result<JsonObject> change_json_file(const std::string& path,
                                     const std::function<Result<>(JsonObject&)>& change,
                                     const JsonChangeOptions& options, const CancelToken& cancel) {
+  // The lock is for other programs: it has no order, and whoever waits too long is refused.
+  static Turns turns;
+  const auto turn = turns.take(path, cancel);
+  if (!turn) return fail_cancelled();
   const FileLockGuard guard = TRY(acquire_file_lock(path, options.lock, cancel));
   const JsonObject old = TRY(read_for_change(path, options));
   JsonObject object = old;

@@ -42,7 +42,7 @@ struct JsonChangeOptions {
 /// calls `change` and writes the outcome, which is returned. A missing file is an empty object.
 /// A file that can't be read, is damaged or holds no object is an error that names it, and so is
 /// an error of `change`; nothing is written then, nor as a rule when nothing changed. `change` runs
-/// under the lock, so it must be quick.
+/// under the lock, so it must be quick, and must not change the same file again.
 Result<JsonObject> change_json_file(const std::string& path,
                                     const std::function<Result<>(JsonObject&)>& change,
                                     const JsonChangeOptions& options = {},

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "base/task.h"
 #include "os/temporary_folder.h"
 
 namespace corvid {
@@ -74,6 +75,21 @@ TEST(JsonFile, NothingIsWrittenWithoutTheLockOrAChange) {
   ASSERT_TRUE(create_folders(path + ".lock"));  // another program's
   EXPECT_EQ(change_json_file(path, refuse, {.lock = {.timeout = {}}}).error().kind, ErrorKind::busy);
   EXPECT_EQ(read_file(path), text);
+}
+
+TEST(JsonFile, NoChangeOfThisProgramIsRefusedForAnother) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "settings.json";
+  const auto count = [](JsonObject& object) -> Result<> {
+    Json& number = object["changes"];
+    number = number.is_null() ? 1 : number.as_int64() + 1;
+    return {};
+  };
+  TaskGroup tasks;
+  for (int i = 0; i < 20; ++i)
+    tasks.start("change", [&] { EXPECT_TRUE(change_json_file(path, count, {.lock = {.timeout = {}}})); });
+  tasks.wait();
+  EXPECT_EQ(read_json_object_file(path), (Json{{"changes", 20}}));
 }
 
 }  // namespace
