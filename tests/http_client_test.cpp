@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "base/task.h"
+#include "http/compress.h"
 #include "http/proxy.h"
 #include "support/model_server.h"
 
@@ -205,6 +206,12 @@ TEST(Client, GetsOverAConnectionThatTheServerClosedMeanwhile) {
     ASSERT_TRUE(response) << error_of(response);
     EXPECT_EQ(response->read_all(10), "a");
   }
+}
+
+TEST(Client, ReadsWhatIsCompressedThoughNobodyAskedForIt) {
+  const test::ModelServer server({.headers = {{"Content-Encoding", "gzip"}}, .steps = {gzip("plain")}});
+  EXPECT_EQ(send({.url = server.url()}, never)->read_all(10), "plain");
+  EXPECT_EQ(server.request(0)->header("accept-encoding"), "");
 }
 
 TEST(Client, FollowsRedirectsOnlyWhenAsked) {

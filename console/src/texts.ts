@@ -58,6 +58,8 @@ export const texts = {
   parentFolder: ['Parent folder', '上级文件夹', '上層資料夾'],
   browse: ['Browse', '浏览', '瀏覽'],
   useFolder: ['Use this folder', '使用此文件夹', '使用此資料夾'],
+  newFolder: ['New folder', '新建文件夹', '新增資料夾'],
+  makeFolder: ['Make', '创建', '建立'],
   noFolders: ['No folders in here.', '此处没有文件夹。', '此處沒有資料夾。'],
   findModel: ['Find a model', '查找模型', '尋找模型'],
   model: ['Model', '模型', '模型'],

@@ -154,6 +154,10 @@ Result<bool> HarnessHandle::abort_run(const std::string& run_id) {
   return aborted.has_value();
 }
 
+void HarnessHandle::set_queue_modes(const QueueModes& modes) {
+  harness_->queues(harness_->lock_admission()).set_modes(modes);
+}
+
 Result<> HarnessHandle::set_auto_compaction(bool enabled) {
   return change_settings([&](HarnessSettings& settings) { settings.compaction.enabled = enabled; });
 }

@@ -37,6 +37,8 @@ curl_slist* make_header_lines(const ClientRequest& request) {
     add(trim(value).empty() ? name + ";" : name + ": " + value);  // "name:" would leave the header out
   // A large body would wait a second for "100 Continue".
   if (!request.headers.has("expect")) add("Expect:");
+  // Compressing may hold up a stream.
+  if (!request.headers.has("accept-encoding")) add("Accept-Encoding:");
   // libcurl would call any body a form.
   if (request.body && !request.headers.has("content-type")) add("Content-Type:");
   return lines;
@@ -90,6 +92,8 @@ Transfer::Transfer(ClientRequest request, Url url, std::optional<Url> proxy, Att
   set(CURLOPT_FOLLOWLOCATION, request_.follow_redirects ? 1L : 0L);
   set(CURLOPT_MAXREDIRS, 10L);
   set(CURLOPT_PROTOCOLS_STR, "http,https");  // for redirects too
+  // Some gateways compress although nobody has asked for it.
+  if (!request_.headers.has("accept-encoding")) set(CURLOPT_ACCEPT_ENCODING, "");
 
   // An empty text keeps libcurl from reading the environment in its own way.
   set(CURLOPT_PROXY, proxy_ ? proxy_->text.c_str() : "");

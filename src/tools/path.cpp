@@ -48,7 +48,8 @@ FsResult<std::string> resolve_tool_path(const HarnessEnv& env, std::string_view 
   };
   for (auto spelling = std::begin(spellings); spelling != std::end(spellings); ++spelling) {
     if (std::find(std::begin(spellings), spelling, *spelling) != spelling) continue;
-    if (TRY(env.path_exists(*spelling, cancel))) return env.resolve_path(*spelling, cancel);
+    std::string path = TRY(env.resolve_path(*spelling, cancel));
+    if (TRY(env.path_exists(path, cancel))) return path;
   }
   return env.resolve_path(written, cancel);
 }

@@ -221,7 +221,8 @@ TEST_F(Search, LsListsOneFolder) {
       {R"({"path": "B"})", "tool error: Not a directory: " + folder / "B"},
       {R"({"path": "Link"})", "x"},
       {R"({"path": "none"})", "tool error: Path not found: " + folder / "none"},
-      {R"({"path": "/"})", "tool error: permission_denied: path is outside the allowed roots (path: /)"},
+      {R"({"path": "/proc/.."})",
+       "tool error: permission_denied: path is outside the allowed roots (path: /)"},
   };
   for (const auto& [arguments, text] : cases) EXPECT_EQ(call(ls_tool, arguments), text) << arguments;
 }

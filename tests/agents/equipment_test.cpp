@@ -1,6 +1,7 @@
 #include "core/agent/equipment.h"
 
 #include "agents/fixture.h"
+#include "core/settings/settings.h"
 #include "tools/builtin_tool.h"
 
 namespace corvid::test {
@@ -168,6 +169,19 @@ TEST_F(AgentsTest, HearTheEndOfATurnBeforeTheNextRequest) {
   wait_for_event(page, "prompt_done");
   EXPECT_EQ(turns, 2);
   EXPECT_THAT(write_json(request(1).at("messages")), HasSubstr("Come to an end."));
+}
+
+TEST_F(AgentsTest, TakeUpChangedSettingsWithTheirNextRun) {
+  workshop.script.set_last_answer(ModelReply{{Say{"Yes."}}});
+  const auto agent = backend();
+  ASSERT_TRUE(set_queue_modes(paths, {{"followUpMode", "all"}}));
+  for (const char* text : {"one", "two"})
+    ASSERT_TRUE(agent->harness().follow_up(
+        std::make_shared<const AgentMessage>(UserMessage{.content = SharedText(text)})));
+  auto page = sessions.events("s")->subscribe();
+  command(prompt("Begin.").get_object());
+  wait_for_event(page, "prompt_done");
+  EXPECT_EQ(workshop.model.request_count(), 2);
 }
 
 }  // namespace

@@ -131,6 +131,20 @@ TEST_F(SubagentsTest, AnswerTheCallsThatAskedForThem) {
   EXPECT_THAT(last, HasSubstr("Agent profile not found: nobody"));
 }
 
+// Or the model would wait for their answers when it goes on.
+TEST_F(SubagentsTest, AreNotSaidToWorkOnAfterAStop) {
+  workshop.script.add(ModelReply{{Call{
+      .name = "subagent", .arguments = R"({"prompt": "Look", "description": "a look"})", .id = "one"}}});
+  workshop.script.set_last_answer(ModelReply{{Silence{}}});
+  const auto agent = backend();
+  auto page = sessions.events("s")->subscribe();
+  command({{"type", "prompt"}, {"message", "Have somebody look"}});
+  ASSERT_TRUE(workshop.model.request(1));
+  agent->abort();
+  wait_for_event(page, "prompt_done");
+  EXPECT_THAT(read_file(parent().file).value(), HasSubstr(" aborted: "));
+}
+
 TEST_F(SubagentsTest, AreStoppedWhenTheyGoOnBeyondTheirLimit) {
   ASSERT_TRUE(write_file(paths.agent_dir + "/agents/short.md", "---\nmax_turns: 1\n---\n"));
   workshop.script.set_last_answer(ModelReply{{Call{.name = "ls", .arguments = "{}"}}});

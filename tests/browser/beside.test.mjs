@@ -1,7 +1,7 @@
 // What stands beside the talk: changes, files and shells, with a real repository.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openWorkbench } from './workbench.mjs';
@@ -103,6 +103,23 @@ test('one key leads from change to change, and on into the next file', async (t)
   assert.deepEqual(bench.faults, []);
 });
 
+test('who works in a part of a repository can read all that has changed in it', async (t) => {
+  const bench = await openWorkbench({ prepare });
+  t.after(bench.close);
+  const { page, project } = bench;
+  mkdirSync(join(project, 'part'));
+  appendFileSync(join(project, 'station.ts'), 'at its top\n');
+  await bench.answer('Good morning.');
+  await page.goto(bench.url);
+  await page.getByLabel('Folder').fill(join(project, 'part'));
+  await bench.say('Hello');
+  await bench.see('Good morning.');
+  await page.keyboard.press('Alt+c');
+  await page.getByRole('button', { name: '../station.ts' }).click();
+  await page.getByRole('textbox', { name: /station.ts/ }).getByText('at its top').waitFor();
+  assert.deepEqual(bench.faults, []);
+});
+
 test('the list of sessions can be dragged so wide that the talk has no room, and back', async (t) => {
   const bench = await openWorkbench({ prepare });
   await showChanges(t, bench);
@@ -153,6 +170,24 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).press('Enter');
   await files.getByRole('button', { name: 'words.md' }).waitFor({ state: 'detached' });
   assert(!existsSync(join(project, 'words.md')));
+  // Left out as a rule, but not when somebody makes one.
+  await press('New folder');
+  await page.getByRole('textbox', { name: 'New folder' }).fill('build');
+  await page.keyboard.press('Enter');
+  const build = files.getByRole('button', { name: 'build', exact: true });
+  await build.click();
+  writeFileSync(join(project, 'build/all.sh'), 'make');
+  await files.getByRole('button', { name: 'all.sh' }).click();
+  await build.click();
+  await files.getByRole('button', { name: 'all.sh' }).waitFor({ state: 'detached' });
+
+  const dataTransfer = await page.evaluateHandle(() => {
+    const data = new DataTransfer();
+    data.items.add(new File([], '.git'));
+    return data;
+  });
+  await files.getByRole('navigation').dispatchEvent('drop', { dataTransfer });
+  await see('Cannot upload into .git');
   assert.deepEqual(bench.faults, []);
 });
 
@@ -189,9 +224,12 @@ test('a file outside the project is saved once the person agrees', async (t) => 
   await page.getByRole('link', { name: outside }).click();
   await files.getByRole('textbox', { name: outside }).fill('mine');
   await bench.press('Save');
+  const question = page.getByRole('alertdialog');
+  await question.getByRole('button', { name: 'Cancel' }).click();
   assert.equal(readFileSync(outside, 'utf8'), 'theirs');
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Save' }).click();
-  await files.getByText('Not saved').waitFor({ state: 'detached' });
+  await bench.press('Save');
+  await question.getByRole('button', { name: 'Save' }).click();
+  await question.waitFor({ state: 'detached' });
   assert.equal(readFileSync(outside, 'utf8'), 'mine');
   assert.deepEqual(bench.faults, []);
 });

@@ -16,7 +16,10 @@ test('what an extension of the engine asks is answered on the page, also after a
     { ask: { method: 'input', title: 'Which name?' } },
     { say: 'It is done.' },
   ];
-  writeFileSync(script, JSON.stringify([{ at: 'prompt', do: steps }]));
+  const command = [{ ask: { method: 'confirm', title: 'All of it?' } }, { answer: { data: { disposition: 'handled' } } }];
+  const death = [{ answer: {} }, { say: 'I begin' }, { wait: 'end' }, { exit: 3 }];
+  const rows = [steps, command, death].map((row) => ({ at: 'prompt', do: row }));
+  writeFileSync(script, JSON.stringify(rows));
   const bench = await openWorkbench({
     environment: { CORVID_NIMBO_CLI: programPath('scripted-engine'), ENGINE_SCRIPT: script },
   });
@@ -33,5 +36,19 @@ test('what an extension of the engine asks is answered on the page, also after a
   await page.getByRole('textbox', { name: 'Which name?' }).press('Enter');
   await see('It is done.');
   assert.equal(await page.getByRole('form').count(), 0);
+
+  // Nothing else comes of a command that an extension carries out.
+  await bench.say('/tidy up');
+  await see('/tidy up');
+  await page.getByRole('form', { name: 'All of it?' }).getByRole('button', { name: 'Yes' }).click();
+  await page.getByText('/tidy up').waitFor({ state: 'detached' });
+
+  await bench.say('Once more.');
+  await see('I begin');
+  await bench.say('And then?');
+  await page.getByRole('group', { name: 'Waiting to be read' }).waitFor();
+  writeFileSync(join(folder, 'end'), '');
+  await page.waitForFunction(() => document.querySelector('textarea').value === 'And then?');
+  await see('The agent does not remember this part.');
   assert.deepEqual(bench.faults, []);
 });

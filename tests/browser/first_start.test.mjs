@@ -7,12 +7,10 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { openWorkbench } from './workbench.mjs';
 
-test("a newcomer connects a server of one's own, finds a folder and gets an answer that used a tool", async (t) => {
+test("a newcomer connects a server of one's own, makes a folder and gets an answer that used a tool", async (t) => {
   const bench = await openWorkbench({ isNew: true });
   t.after(bench.close);
   const { page, ask, see, press, say } = bench;
-  writeFileSync(join(bench.project, 'list.txt'), 'milk\n');
-
   await page.goto(bench.url);
   await see('Connect a model to begin.');
   await press('A server of your own');
@@ -23,7 +21,12 @@ test("a newcomer connects a server of one's own, finds a folder and gets an answ
 
   await press('Browse');
   await press('project');
+  await see('No folders in here.');
+  await page.getByRole('textbox', { name: 'New folder' }).fill('errands');
+  await press('Make');
+  await see('project/errands');
   await press('Use this folder');
+  writeFileSync(join(bench.project, 'errands/list.txt'), 'milk\n');
   await ask('/script', [
     { parts: [{ call: 'read', arguments: { path: 'list.txt' } }] },
     { parts: [{ say: 'Nothing but milk.' }] },

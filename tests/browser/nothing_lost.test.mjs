@@ -85,6 +85,25 @@ test('what a run never took comes back, also when that is known before the answe
   assert.deepEqual(bench.faults, []);
 });
 
+test('what is sent while an earlier message has no answer yet stays in sight', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, answer, ask, see, say } = bench;
+  await answer('Good morning.');
+  await bench.begin('Hello');
+  await see('Good morning.');
+  const letGo = await hold(page, '**/api/agent/*', (request) => isCommand(request, 'prompt'));
+  await ask('/script', ['It is red.', 'It is round.'].map((text) => ({ parts: [{ say: text }] })));
+  await say('Which colour?');
+  await see('It is red.');
+  await say('Which shape?');
+  await see('Which shape?');
+  letGo();
+  await see('It is round.');
+  assert.equal(await page.getByText('Which shape?').count(), 1);
+  assert.deepEqual(bench.faults, []);
+});
+
 /** A session as other programs write them. */
 function writeSession({ agent, project }, id, messages) {
   const header = { type: 'session', id, timestamp: '2025-03-04T10:20:30.456Z', cwd: project };

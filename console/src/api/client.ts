@@ -115,6 +115,9 @@ const session = (id: string) => `/api/sessions/${part(id)}`;
 
 export const api = {
   folders: (path: string) => request<FolderListing>('GET', `/api/cwd/browse?showHidden=false&path=${part(path)}`),
+  /** Returns its path. */
+  makeFolderIn: (path: string, name: string) =>
+    request<{ path: string }>('POST', '/api/cwd/browse', { path, name }).then((answer) => answer.path),
   validateFolder: (cwd: string) => request<{ cwd: string; projectRoot: string }>('POST', '/api/cwd/validate', { cwd }),
 
   login: (password: string) => request<unknown>('POST', '/api/web-auth', { password }),
@@ -239,8 +242,11 @@ export const api = {
     ),
   closeTerminal: (id: string) => request<unknown>('DELETE', `/api/terminal/${id}`),
 
-  listFolder: (path: string) =>
-    request<{ entries: FileEntry[] }>('GET', `${file(path)}?type=list`).then((answer) => answer.entries),
+  /** Without what tools leave behind, such as node_modules, unless all is wanted. */
+  listFolder: (path: string, all: boolean) =>
+    request<{ entries: FileEntry[] }>('GET', `${file(path)}?type=list&hidden=${all ? 1 : 0}`).then(
+      (answer) => answer.entries,
+    ),
   makeFolder: (path: string, name: string) => request<unknown>('POST', `${file(path)}?type=mkdir`, { name }),
   renameFile: (path: string, name: string) => request<unknown>('POST', `${file(path)}?type=rename`, { name }),
   moveFile: (path: string, destination: string) =>

@@ -66,12 +66,13 @@ export class Conversation {
     if (this.hasLeft) return Promise.resolve();
     return new Promise((resolve) => {
       let isLate = false;
-      setTimeout(() => {
+      const patience = setTimeout(() => {
         isLate = true;
         resolve();
       }, 5000);
       this.leave = stream.subscribe<AgentEvent>('agent:' + this.id, {
         event: (event) => {
+          clearTimeout(patience);
           resolve();
           this.take(event);
           // What was read before the stream began may have missed something.
@@ -303,6 +304,9 @@ export class Conversation {
         // Asking for its state would start the engine again.
         this.questions = [];
         this.setRunning(false);
+        this.outbox.giveBack(this.outbox.written);
+        // What it hadn't stored by then is lost.
+        void this.readPage(true);
         break;
     }
   }
@@ -366,7 +370,10 @@ export class Conversation {
         this.hasNewBranches = true;
       }
       this.place = null;
-      await this.command('prompt', { message: text, images, streamingBehavior: behavior });
+      const prompt = { message: text, images, streamingBehavior: behavior };
+      const taken = await this.command<{ disposition?: string } | null>('prompt', prompt);
+      // An extension of the engine did what it says: no run begins, and no message comes of it.
+      if (taken?.disposition === 'handled') this.outbox.forget(draft);
     } catch (error) {
       this.place = place;
       this.outbox.forget(draft);
@@ -393,7 +400,7 @@ export class Conversation {
 
   async stop(): Promise<void> {
     try {
-      await this.command('abort');
+      this.outbox.giveBack((await this.command<Partial<Queue> | null>('abort')) ?? {});
     } catch (error) {
       // It may have ended by itself just now.
       await this.attempt(() => this.readState());

@@ -90,9 +90,23 @@ export class Outbox {
 
   /** What the server has cleared from the queue, as one draft. */
   takeBack(queue: Queue): Draft {
-    const drafts = textsOf(queue).map((text) => this.asSent(text));
-    this.waiting = [];
+    const drafts = textsOf(queue).map((text) => {
+      const draft = this.asSent(text);
+      this.forget(draft);
+      return draft;
+    });
+    // Engines may not tell that it changed. What has been sent since stays.
+    this.queue = {
+      steering: this.queue.steering.filter((text) => !queue.steering.includes(text)),
+      followUp: this.queue.followUp.filter((text) => !queue.followUp.includes(text)),
+    };
     return { text: drafts.map(({ text }) => text).join('\n\n'), images: drafts.flatMap(({ images }) => images) };
+  }
+
+  /** An engine that stops forgets what waited for it: the message box takes that back. */
+  giveBack({ steering = [], followUp = [] }: Partial<Queue>): void {
+    if (steering.length + followUp.length > 0)
+      this.returned = [...this.returned, this.takeBack({ steering, followUp })];
   }
 
   private asSent(text: string): Draft {

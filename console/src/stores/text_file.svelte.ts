@@ -22,7 +22,7 @@ export class TextFile {
   private leave = () => {};
   error = $state('');
   isSaving = $state(false);
-  /** It belongs to no open project: the person has to agree before the first save. */
+  /** It belongs to no open project, so the person has to agree to the first save. */
   isAsking = $state(false);
   private isAgreed = false;
 
@@ -108,8 +108,6 @@ export class TextFile {
   async save(): Promise<void> {
     const saved = this.unsaved;
     if (!saved || this.isSaving) return;
-    this.isAsking = !!this.disk?.external && !this.isAgreed;
-    if (this.isAsking) return;
     this.isSaving = true;
     try {
       await api.saveText(this.path, saved.text, saved.base, this.isAgreed);
@@ -122,6 +120,7 @@ export class TextFile {
     } catch (error) {
       // Somebody was quicker: their text has to be seen first.
       if (error instanceof ApiError && error.status === 409) await this.read();
+      else if (error instanceof ApiError && error.status === 403 && !this.isAgreed) this.isAsking = true;
       else this.error = words(error);
     }
     this.isSaving = false;

@@ -153,6 +153,14 @@ const std::vector<Content>& readable_content(const Model& model, const std::vect
   return replaced;
 }
 
+bool is_needless(const Content& block, const std::vector<Content>& content) {
+  const auto says_nothing = [](const Content& block) {
+    const auto* text = std::get_if<TextContent>(&block);
+    return text && text->text.empty();
+  };
+  return says_nothing(block) && !std::ranges::all_of(content, says_nothing);
+}
+
 std::string_view text_of(const std::vector<Content>& content, std::string& joined) {
   const auto parts = collect_text_parts(content);
   if (parts.size() == 1) return parts[0];

@@ -45,6 +45,10 @@ inline constexpr std::string_view omitted_tool_image = "(tool image omitted: mod
 const std::vector<Content>& readable_content(const Model& model, const std::vector<Content>& content,
                                              std::string_view note, std::vector<Content>& replaced);
 
+/// An empty text beside other content, as when somebody sends a picture without a word. Some services refuse
+/// it.
+bool is_needless(const Content& block, const std::vector<Content>& content);
+
 /// All text in the content, with line feeds between the blocks. `joined` holds it if there are several.
 std::string_view text_of(const std::vector<Content>& content, std::string& joined);
 

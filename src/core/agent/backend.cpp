@@ -38,6 +38,11 @@ std::string choose_thinking_level(const AgentPaths& paths, const SessionStorage&
   return load_settings(paths).default_thinking_level.value_or(usual_thinking_level);
 }
 
+void apply_settings(const Settings& user, HarnessSettings& settings) {
+  settings.stream.max_retries = user.request_max_retries;
+  settings.retry = user.retry;
+}
+
 }  // namespace
 
 Result<std::unique_ptr<NativeBackend>> NativeBackend::start(SessionPlace place,
@@ -69,6 +74,7 @@ Result<> NativeBackend::assemble(const std::optional<Model>& preferred, const Ca
                                           .prepare_run =
                                               [this](const CancelToken& cancel) {
                                                 if (unwanted_) (void)harness_->abort();
+                                                take_up_settings(cancel);
                                                 (void)complete_tools(Equipment::Late::as_chosen, cancel);
                                               }}}));
   return {};
@@ -91,12 +97,18 @@ HarnessSettings NativeBackend::collect_settings(const SessionStorage& session, M
       .model = std::move(model),
       .thinking_level = enum_value<ThinkingLevel>(level).value_or(ThinkingLevel::off),
       .providers = {new_session_provider(around_.paths, provider)},
-      .stream = {.max_retries = user.request_max_retries},
-      .retry = user.retry,
       .fit_images = fit_inline_images,
   };
+  apply_settings(user, settings);
   equipment_->apply_to(settings);
   return settings;
+}
+
+void NativeBackend::take_up_settings(const CancelToken& cancel) {
+  if (!expect_disk_to_answer(place_.cwd, cancel)) return;
+  const Settings user = load_settings(around_.paths, place_.cwd);
+  harness_->set_queue_modes(user.queue_modes);
+  (void)harness_->change_settings([&](HarnessSettings& settings) { apply_settings(user, settings); });
 }
 
 Result<> NativeBackend::choose_tools(std::optional<std::vector<std::string>> names) {

@@ -116,6 +116,8 @@ class NativeBackend {
       : place_(std::move(place)), around_(std::move(surroundings)) {}
   Result<> assemble(const std::optional<Model>& preferred, const CancelToken& cancel);
   HarnessSettings collect_settings(const SessionStorage& session, Model model);
+  /// What people have changed in the settings counts from the next run on.
+  void take_up_settings(const CancelToken& cancel);
   Result<> complete_tools(Equipment::Late which, const CancelToken& cancel);
   Result<std::string> enqueue(SharedMessage message, QueueKind queue);
   Environment session_variables() const;

@@ -24,6 +24,13 @@ struct Call {
     return std::chrono::milliseconds(
         std::max<int64_t>(std::llround((seconds > 0 ? std::min(seconds, most) : usual) * 1000), 1));
   }
+  /// How it stands when it is done, or when nobody waits any longer.
+  std::optional<SubagentRecord> wait_for(const std::string& id) const {
+    auto record = subagents.wait_for(id, patience(), cancel);
+    // Whoever stops the caller stops it as well, if only in a moment.
+    if (record && cancel.cancelled() && !is_final(record->status)) record->status = SubagentStatus::aborted;
+    return record;
+  }
 };
 
 std::unexpected<AgentLoopError> refuse(std::string message) {
@@ -52,16 +59,14 @@ AgentToolOutcome start_subagent(const Call& call) {
   if (!started) return refuse(started.error().message);
   if (started->run_in_background)
     return answer(*started, "Its report arrives on its own when it completes; no need to poll.");
-  return answer(
-      call.subagents.wait_for(started->session_id, call.patience(), call.cancel).value_or(*started));
+  return answer(call.wait_for(started->session_id).value_or(*started));
 }
 
 AgentToolOutcome get_subagent_result(const Call& call) {
   const std::string id = call.text("agent_id");
   if (id.empty()) return refuse("agent_id is required");
   const bool waits = flag_member(call.arguments, "wait").value_or(false);
-  const auto record =
-      waits ? call.subagents.wait_for(id, call.patience(), call.cancel) : call.subagents.read(id);
+  const auto record = waits ? call.wait_for(id) : call.subagents.read(id);
   if (!record) return refuse("Subagent not found: " + id);
   if (is_final(record->status)) call.subagents.mark_result_collected(id);
   return answer(*record);

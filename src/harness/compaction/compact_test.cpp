@@ -195,6 +195,24 @@ TEST(Compaction, TheSummariserGetsWhatTheModelWould) {
   EXPECT_EQ(test.harness.compact().value().outcome, OperationOutcome::completed);
 }
 
+TEST(Compaction, AModelThatHasThoughtTooLongIsAskedOnceMore) {
+  HarnessFixture test;
+  test.script({say("a"), say("b")});
+  ASSERT_TRUE(test.harness.prompt("hi"));
+  ASSERT_TRUE(test.harness.prompt("more"));
+  ASSERT_TRUE(test.harness.change_settings([](HarnessSettings& settings) {
+    settings.model.reasoning = true;
+    settings.thinking_level = ThinkingLevel::high;
+    settings.compaction.keep_recent_tokens = 2;
+  }));
+  test.script({say(""), say(""), say("hist", StopReason::length), say("history")});
+  EXPECT_EQ(test.harness.compact().value().error->message,
+            "Summarization failed: The model wrote no summary");
+  const CompactionOutcome outcome = test.harness.compact().value();
+  ASSERT_EQ(outcome.outcome, OperationOutcome::completed);
+  EXPECT_EQ(outcome.entry->as<CompactionEntry>()->summary, SharedText("history"));
+}
+
 TEST(Compaction, AFailedSummaryIsToldBeforeARunAndPassedOverInOne) {
   SmallWindow test;
   const std::string long_text(4000, 'x');

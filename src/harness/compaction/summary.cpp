@@ -50,6 +50,12 @@ AssistantMessage stream_summary_with_retry(const ProviderContext& request, const
   }
 }
 
+// Although nothing went wrong.
+bool wrote_nothing(const AssistantMessage& reply) {
+  return reply.stop_reason != StopReason::error && reply.stop_reason != StopReason::aborted &&
+         trim(join_text_parts(reply.content, "\n")).empty();
+}
+
 // What is to be summarised, and how.
 struct Task {
   std::vector<std::string> texts;
@@ -66,18 +72,22 @@ Result<Summary> request_summary(const std::string& prompt, const Task& task,
       .system_prompt = summary_system_prompt,
       .messages = {std::make_shared<const AgentMessage>(
           UserMessage{.content = std::vector<Content>{TextContent{.text = prompt}}, .timestamp = now_ms()})}};
-  const AssistantMessage reply =
-      stream_summary_with_retry(request, summary_stream_options(context, task.share_of_reserve), context);
+  StreamOptions options = summary_stream_options(context, task.share_of_reserve);
+  AssistantMessage reply = stream_summary_with_retry(request, options, context);
+  // Its thoughts may have used up what it was allowed to write.
+  if (options.reasoning && (reply.stop_reason == StopReason::length || wrote_nothing(reply))) {
+    options.reasoning.reset();
+    reply = stream_summary_with_retry(request, options, context);
+  }
   if (reply.stop_reason == StopReason::error)
     return fail(was_too_long(reply) ? ErrorKind::too_large : ErrorKind::other, "{} failed: {}", task.what,
                 reply.error_message.value_or("Unknown error"));
   if (reply.stop_reason == StopReason::aborted)
     return fail(ErrorKind::cancelled, "{}",
                 reply.error_message.value_or(fmt::format("{} aborted", task.what)));
-  Summary summary{join_text_parts(reply.content, "\n"), reply.usage};
   // It would take the place of the conversation all the same.
-  if (trim(summary.text).empty()) return fail("{} failed: The model wrote no summary", task.what);
-  return summary;
+  if (wrote_nothing(reply)) return fail("{} failed: The model wrote no summary", task.what);
+  return Summary{join_text_parts(reply.content, "\n"), reply.usage};
 }
 
 // How many bytes of the conversation fit into a request, beside the summary so far and the answer.

@@ -142,8 +142,8 @@ ResumeMarker read_resume_marker(const JournalRecord& operation) {
   return run && run->resume ? *run->resume : ResumeMarker{.resumed_from = operation.id};
 }
 
-void record_run_resume_notice(SessionStorage& session, const std::string& text) {
-  if (const auto stored = append_notice(session, "runResume", text); !stored)
+void record_run_resume_notice(AgentHarness& harness, const std::string& text) {
+  if (const auto stored = append_notice(harness, "runResume", text); !stored)
     log_warn(log_target, "could not record the run-resume notice", {{"error", stored.error().message}});
 }
 
@@ -186,7 +186,7 @@ Result<RunOutcome> continue_interrupted_run(AgentHarness& harness) {
     log_warn(log_target, "not resuming the interrupted run again: its resume budget is exhausted",
              {{"run_id", interrupted->resumed_from}, {"attempts", resumes}});
     record_run_resume_notice(
-        session,
+        harness,
         fmt::format("The interrupted run was not resumed again: it has already been resumed {} times, and "
                     "resuming it again could repeat its side effects without making progress.",
                     resumes));
@@ -197,7 +197,7 @@ Result<RunOutcome> continue_interrupted_run(AgentHarness& harness) {
     log_warn(log_target, "not continuing the interrupted run: the branch ends at an assistant message");
     return nothing_to_do;
   }
-  record_run_resume_notice(session, fmt::format("Continuing the run that was interrupted (resume {} of {}).",
+  record_run_resume_notice(harness, fmt::format("Continuing the run that was interrupted (resume {} of {}).",
                                                 resumes + 1, max_resumes));
   return execute_run(harness, std::move(operation),
                      {.resume = ResumeMarker{interrupted->resumed_from, resumes + 1}});

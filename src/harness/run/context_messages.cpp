@@ -51,10 +51,11 @@ Result<ContextAppend> append_context_message(AgentHarness& harness, AgentHarness
   return ContextAppend{.id = id};
 }
 
-Result<> append_notice(SessionStorage& session, std::string_view kind, const std::string& text) {
+Result<> append_notice(AgentHarness& harness, std::string_view kind, const std::string& text) {
   const auto message = std::make_shared<const AgentMessage>(
       build_custom_message(kind, SharedText(text), /*display=*/true, {}, now_ms()));
-  TRY(session.append_entry({session.next_id(), MessageEntry{message}}));
+  TRY(harness.session().append_entry({harness.session().next_id(), MessageEntry{message}}));
+  harness.announce({message});
   return {};
 }
 

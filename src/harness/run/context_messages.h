@@ -18,8 +18,9 @@ struct ContextAppend {
 Result<ContextAppend> append_context_message(AgentHarness& harness, AgentHarness::Lock held,
                                              SharedMessage message);
 
-/// Stores a word of the harness's own, such as why a run was stopped. `kind` is for whoever shows it.
-Result<> append_notice(SessionStorage& session, std::string_view kind, const std::string& text);
+/// Stores and announces a word of the harness's own, such as why a run was stopped. `kind` is for whoever
+/// shows it.
+Result<> append_notice(AgentHarness& harness, std::string_view kind, const std::string& text);
 
 /// Stores and announces what has waited, and returns it. What can't be stored goes on waiting.
 Result<std::vector<SharedMessage>> flush_pending_context(AgentHarness& harness);

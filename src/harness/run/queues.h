@@ -28,6 +28,7 @@ class MessageQueues {
 
   /// Returns the message's id.
   Result<std::string> enqueue(SharedMessage message, QueueKind queue);
+  void set_modes(const QueueModes& modes) { modes_ = modes; }
   /// One message or all, as the queue's mode says.
   std::vector<QueuedMessage> take(QueueKind queue);
   /// Messages that were taken and not stored come first again, in their order.

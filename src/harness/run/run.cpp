@@ -145,7 +145,7 @@ class Run {
   }
 
   void store_stop_notice(const std::string& notice) {
-    if (const auto stored = append_notice(session_, "runBudget", notice); !stored)
+    if (const auto stored = append_notice(harness_, "runBudget", notice); !stored)
       harness_.warn({.subject = "the run-budget stop notice", .message = stored.error().message});
   }
 

@@ -6,7 +6,7 @@ import type { ToolRun } from '../../stores/transcript.svelte';
 import type { Text } from '../../texts';
 import Command from './Command.svelte';
 import Edit from './Edit.svelte';
-import { changedLines, countLines, text } from './given';
+import { changedLines, countFound, countLines, text } from './given';
 import Subagent from './Subagent.svelte';
 import Written from './Written.svelte';
 
@@ -41,7 +41,6 @@ export interface ToolCard {
 }
 
 const path = (given: Call['given']) => text(given.path);
-const lines = ({ output }: Call) => countLines(output);
 
 /** In the background it works on when the call is over. */
 function worksOn({ details, state }: Call): string {
@@ -59,7 +58,7 @@ export const cards: Record<string, ToolCard> = {
     repeatsSubject: true,
     Body: Command,
   },
-  read: { name: ['Read', '读取', '讀取'], subject: path, opensFile: true, sum: lines },
+  read: { name: ['Read', '读取', '讀取'], subject: path, opensFile: true, sum: countFound },
   write: {
     name: ['Write', '写入', '寫入'],
     subject: path,
@@ -82,9 +81,13 @@ export const cards: Record<string, ToolCard> = {
   grep: {
     name: ['Search', '搜索', '搜尋'],
     subject: ({ pattern, path }) => [pattern, path].map(text).filter(Boolean).join(' · '),
-    sum: lines,
+    sum: countFound,
   },
-  find: { name: ['Find files', '查找文件', '尋找檔案'], subject: ({ pattern }) => text(pattern), sum: lines },
+  find: {
+    name: ['Find files', '查找文件', '尋找檔案'],
+    subject: ({ pattern }) => text(pattern),
+    sum: countFound,
+  },
   subagent: {
     name: ['Sub-agent', '子智能体', '子代理程式'],
     subject: ({ description, subagent_type }) => [description, subagent_type].map(text).filter(Boolean).join(' · '),
@@ -104,5 +107,5 @@ export const cards: Record<string, ToolCard> = {
     subject: ({ message }) => text(message),
     Body: Subagent,
   },
-  ls: { name: ['List', '列出', '列出'], subject: ({ path }) => text(path) || '.', sum: lines },
+  ls: { name: ['List', '列出', '列出'], subject: ({ path }) => text(path) || '.', sum: countFound },
 };

@@ -35,6 +35,13 @@ export function countLines(text: string): string {
   return count === 1 ? t('oneLine') : t('lines', count);
 }
 
+/** The lines that a tool has read or found, without what it says about them itself. */
+export function countFound({ output }: Call): string {
+  if (output.startsWith('Read image file [')) return '';
+  if (/^(No (matches|files) found.*|\(empty directory\))$/.test(output)) return t('lines', 0);
+  return countLines(output.replace(/(^|\n\n)\[.+\]$/, ''));
+}
+
 /** The lines of an edit's patch, without what names its files. */
 export function changedLines({ details, state }: Call): string[] {
   const patch = (details as { patch?: unknown } | null | undefined)?.patch;

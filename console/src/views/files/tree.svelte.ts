@@ -2,7 +2,8 @@
 import { api } from '../../api/client';
 import { stream } from '../../api/stream';
 import type { FileEntry } from '../../api/types';
-import type { Folder } from '../../stores/folder.svelte';
+import { lastPart, parentOf, type Folder } from '../../stores/folder.svelte';
+import { keep } from '../../stores/preferences.svelte';
 
 export interface Row {
   path: string;
@@ -18,6 +19,8 @@ const mostWatched = 40;
 export class Tree {
   private folders = $state.raw<ReadonlyMap<string, readonly FileEntry[]>>(new Map());
   private readonly watched = new Map<string, () => void>();
+  /** Also what is built or fetched, such as `dist` and `node_modules`. */
+  showsAll = $state(localStorage.getItem('corvid-all-files') === '1');
 
   constructor(private readonly folder: Folder) {}
 
@@ -44,7 +47,7 @@ export class Tree {
   }
 
   async open(path: string): Promise<void> {
-    const entries = await api.listFolder(path);
+    const entries = await api.listFolder(path, this.showsAll);
     this.folders = new Map(this.folders).set(path, entries);
     this.watch(path);
   }
@@ -67,7 +70,24 @@ export class Tree {
     for (const part of ['', ...parts.slice(0, -1)]) {
       if (part) folder += `/${part}`;
       if (!this.folders.has(folder)) await this.open(folder);
+      if (part) await this.show(folder);
     }
+  }
+
+  /** What somebody has opened or made stands in the tree, whatever it is called. */
+  async show(path: string): Promise<void> {
+    const isListed = () => this.folders.get(parentOf(path))?.some(({ name }) => name === lastPart(path));
+    if (this.showsAll || isListed()) return;
+    await this.readAgain(parentOf(path));
+    if (isListed()) return;
+    this.showsAll = true;
+    await this.refresh();
+  }
+
+  async showAll(all: boolean): Promise<void> {
+    this.showsAll = all;
+    keep('corvid-all-files', all ? '1' : '0');
+    await this.refresh();
   }
 
   /** Reads what is open again, and changes only what has changed. */
@@ -77,7 +97,7 @@ export class Tree {
 
   private async readAgain(path: string): Promise<void> {
     try {
-      const entries = await api.listFolder(path);
+      const entries = await api.listFolder(path, this.showsAll);
       const before = this.folders.get(path);
       const isSame = before?.length === entries.length && before.every(({ name }, at) => name === entries[at]?.name);
       if (before && !isSame) this.folders = new Map(this.folders).set(path, entries);

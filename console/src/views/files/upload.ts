@@ -14,11 +14,11 @@ const most = 95 * 1024 * 1024;
 /** What was dropped, with all that is in its folders. */
 export async function dropped(data: DataTransfer): Promise<Upload[]> {
   const uploads: Upload[] = [];
-  const take = async (entry: FileSystemEntry | null, folder: string): Promise<void> => {
-    if (entry?.isFile) {
+  const take = async (entry: FileSystemEntry, folder: string): Promise<void> => {
+    if (entry.isFile) {
       const file = await new Promise<File>((resolve, reject) => (entry as FileSystemFileEntry).file(resolve, reject));
       uploads.push({ path: folder + file.name, file });
-    } else if (entry?.isDirectory) {
+    } else if (entry.isDirectory) {
       const reader = (entry as FileSystemDirectoryEntry).createReader();
       // It tells a hundred at a time.
       for (;;) {
@@ -29,8 +29,11 @@ export async function dropped(data: DataTransfer): Promise<Upload[]> {
     }
   };
   // The list is empty as soon as anything is awaited.
-  const entries = [...data.items].map((item) => item.webkitGetAsEntry());
-  for (const entry of entries) await take(entry, '');
+  const items = [...data.items].map((item) => ({ entry: item.webkitGetAsEntry(), file: item.getAsFile() }));
+  for (const { entry, file } of items)
+    if (entry) await take(entry, '');
+    // A picture out of another page lies in no folder.
+    else if (file) uploads.push({ path: file.name, file });
   return uploads;
 }
 

@@ -74,7 +74,9 @@ class MessagesWriter {
     json_.object([&] {
       json_.member("role", "user");
       json_.array("content", [&] {
-        for (const Content& block : std::get<std::vector<Content>>(message.content)) {
+        const auto& content = std::get<std::vector<Content>>(message.content);
+        for (const Content& block : content) {
+          if (is_needless(block, content)) continue;
           if (const auto* text = std::get_if<TextContent>(&block)) write_text_part(text->text);
           if (const auto* image = std::get_if<ImageContent>(&block)) write_image_part(*image);
         }

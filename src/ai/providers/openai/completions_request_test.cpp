@@ -22,7 +22,7 @@ SharedMessage message(AgentMessage message) {
 const ImageContent image{"AA", "image/png"};
 const ProviderContext conversation{
     .system_prompt = "S",
-    .messages = {message(UserMessage{std::vector<Content>{TextContent{"Look"}, image}}),
+    .messages = {message(UserMessage{std::vector<Content>{TextContent{"Look"}, TextContent(), image}}),
                  message(AssistantMessage{
                      .content = {ThinkingContent{"Hm"}, ToolCall{"1", "ls", Json{{"a", 1}}},
                                  ToolCall{.id = std::string(50, 'x'), .arguments = Json("{")}}}),

@@ -84,7 +84,8 @@ class InputWriter {
     if (!collect_text_parts(content).empty() || has_images(content))
       write([&] {
         json_.array([&] {
-          for (const Content& block : content) write_part(block);
+          for (const Content& block : content)
+            if (!is_needless(block, content)) write_part(block);
         });
       });
   }

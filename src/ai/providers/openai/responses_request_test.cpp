@@ -46,7 +46,7 @@ TEST(ResponsesRequest, WritesAConversation) {
   const ImageContent image{"AA", "image/png"};
   const ProviderContext context{
       .system_prompt = "S",
-      .messages = {message(UserMessage{std::vector<Content>{TextContent{"Look"}, image}}),
+      .messages = {message(UserMessage{std::vector<Content>{TextContent{"Look"}, TextContent(), image}}),
                    reply({ThinkingContent{"Hm", R"({"type":"reasoning","id":"rs"})"},
                           TextContent{"I", R"({"v":1,"id":"msg","phase":"commentary"})"}, TextContent{"we"},
                           ToolCall{"call_1|ctc_1", "patch", Json{{"text", "aa"}}},
