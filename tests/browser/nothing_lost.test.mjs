@@ -231,8 +231,10 @@ test('every tab shows the branch that the next message follows', async (t) => {
 
   await page.bringToFront(); // or it draws once a second
   const letGo = await hold(page, '**/context?*', (request) => request.url().includes('leafId'));
+  const asked = page.waitForRequest(/leafId/);
   const late = page.waitForResponse(/leafId/);
   await article('Agent', 'It is red.').getByRole('button', { name: 'Go on from here' }).click();
+  await asked;
   await press('Back to the newest');
   letGo();
   await (await late).finished();
