@@ -314,7 +314,7 @@ export const texts = {
   offeredModels: ['Offered models', '提供的模型', '提供的模型'],
   newModels: ['Look for new models', '查找新模型', '尋找新模型'],
   noNewModels: ['{0} has no new ones.', '{0} 没有新模型。', '{0} 沒有新模型。'],
-  noModelList: ['{0} gives no list of its models.', '{0} 未提供模型列表。', '{0} 未提供模型清單。'],
+  noModelList: ['No list of models came from {0}.', '未能从 {0} 获取模型列表。', '無法從 {0} 取得模型清單。'],
   offeredCount: ['{0} of {1}', '{0}/{1}', '{0}/{1}'],
   tools: ['Tools of new sessions', '新会话的工具', '新工作階段的工具'],
   queueModes: ['Messages sent while the agent works', '智能体工作时发送的消息', '代理程式工作時傳送的訊息'],

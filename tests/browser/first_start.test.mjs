@@ -132,10 +132,15 @@ test('a password opens the page that was asked for, and again after a restart', 
   await press('Log in');
   await page.getByRole('heading', { name: 'Password' }).waitFor();
 
+  await page.evaluate((folder) => localStorage.setItem('corvid-folder', folder), bench.project);
   await bench.stop();
   await bench.restart();
   await page.getByLabel('Password').fill('open sesame');
   await press('Log in');
+  // The folder that was worked in last has no conversation by which the new server would know it.
+  await page.getByRole('link', { name: 'Servers and skills' }).click();
+  await see('No skill yet.');
+  await page.getByRole('link', { name: 'Appearance' }).click();
   await page.getByRole('heading', { name: 'Password' }).waitFor();
   await press('Log out');
   await page.getByLabel('Password').waitFor();

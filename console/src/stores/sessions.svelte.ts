@@ -3,7 +3,7 @@ import { api, ApiError, words, type ForkOptions } from '../api/client';
 import { Newest } from '../api/newest';
 import type { Arrangement, SessionInfo } from '../api/types';
 import { router } from '../router.svelte';
-import { openFolder } from './folder.svelte';
+import { lastPart, openFolder } from './folder.svelte';
 import { keep, t } from './preferences.svelte';
 
 const isSeen = (id: string) => router.session === id && document.visibilityState === 'visible';
@@ -137,6 +137,11 @@ class SessionStore {
 
   async mark(id: string, marks: { pinned?: boolean; archived?: boolean }): Promise<void> {
     await this.arrange(api.arrange('set', { ids: [id], ...marks }));
+  }
+
+  /** What a session's project is called: as people say, or like its folder. */
+  projectName({ projectKey, projectRoot, cwd }: SessionInfo): string {
+    return this.arrangement.projectNames?.[projectKey ?? ''] ?? lastPart(projectRoot ?? cwd);
   }
 
   async renameProject(projectKey: string, name: string): Promise<void> {

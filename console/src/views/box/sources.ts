@@ -25,7 +25,7 @@ export interface Found {
 }
 
 const placeOf = (session: SessionInfo) =>
-  [lastPart(session.projectRoot ?? session.cwd), session.branch, day(session.modified)].filter(Boolean).join(' · ');
+  [sessions.projectName(session), session.branch, day(session.modified)].filter(Boolean).join(' · ');
 
 function findSessions(typed: string): Found[] {
   return sessions.list.map((session, index) => ({

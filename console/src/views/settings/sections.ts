@@ -1,5 +1,6 @@
 // The sections of the settings, in the order in which they are listed.
 import type { Component } from 'svelte';
+import { api } from '../../api/client';
 import { texts, type Text, type TextKey } from '../../texts';
 
 export interface Section {
@@ -10,6 +11,13 @@ export interface Section {
   holds: readonly (TextKey | Text)[];
   load: () => Promise<{ default: Component }>;
 }
+
+/** For those about a folder too: once it has no conversation, a server that was restarted knows it no more. */
+const withFolder = (load: Section['load']) => async () => {
+  const folder = localStorage.getItem('corvid-folder');
+  const [view] = await Promise.all([load(), folder && api.validateFolder(folder).catch(() => {})]);
+  return view;
+};
 
 export const sections: readonly Section[] = [
   {
@@ -28,15 +36,20 @@ export const sections: readonly Section[] = [
     id: 'agent',
     name: 'agentSettings',
     holds: ['tools', 'subagentSettings', 'subagentKinds', 'queueModes', 'notices', 'engine'],
-    load: () => import('./Agent.svelte'),
+    load: withFolder(() => import('./Agent.svelte')),
   },
   {
     id: 'servers',
     name: 'serverSettings',
     holds: ['mcpServers', 'skills', 'packages'],
-    load: () => import('./Servers.svelte'),
+    load: withFolder(() => import('./Servers.svelte')),
   },
-  { id: 'project', name: 'projectSettings', holds: ['trust'], load: () => import('./Project.svelte') },
+  {
+    id: 'project',
+    name: 'projectSettings',
+    holds: ['trust'],
+    load: withFolder(() => import('./Project.svelte')),
+  },
 ];
 
 export const sectionPath = (id: string) => `/settings/${id}`;
