@@ -58,6 +58,10 @@ test('settings show what is stored, and keep what is typed beside them', async (
   await page.getByRole('checkbox', { name: 'bash' }).click();
   held.release();
   for (const name of ['read', 'bash']) await page.getByRole('checkbox', { name, checked: false }).waitFor();
+  const most = page.getByLabel('At work at once, at most');
+  await most.fill('7');
+  const [stored] = await Promise.all([page.waitForResponse('**/api/subagents/settings'), most.press('Enter')]);
+  assert.equal((await stored.json()).maxConcurrent, 7);
 
   await open('Models');
   await page.locator('summary', { hasText: 'scripted' }).click();
