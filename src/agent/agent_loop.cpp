@@ -60,7 +60,8 @@ class AgentLoop {
       emit_(TurnEndEvent{std::exchange(reply, nullptr), results.messages});
       if (failed) return end(LoopOutcome::failed);
       if (stop_reason == StopReason::aborted) return end(LoopOutcome::aborted);
-      if (hooks_.should_stop()) return end(LoopOutcome::completed);
+      if (hooks_.should_stop())
+        return end(cancel_.cancelled() ? LoopOutcome::aborted : LoopOutcome::completed);
 
       waiting = hooks_.take_steering_messages();
       if (cancel_.cancelled() && waiting.empty()) return end(LoopOutcome::aborted);

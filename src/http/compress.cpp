@@ -4,6 +4,7 @@
 
 #include <array>
 #include <charconv>
+#include <stdexcept>
 
 #include "base/text.h"
 #include "os/descriptor.h"
@@ -68,8 +69,8 @@ void send_file_gzipped(const FileBody& file, BodyWriter& client) {
   for (uint64_t done = 0; done < file.length;) {
     const auto wanted = std::min<uint64_t>(buffer.size(), file.length - done);
     const auto count = read_at(*file.descriptor, file.offset + done, std::span(buffer).first(wanted));
-    // Without its end the stream is broken, and the client sees that the file is not whole.
-    if (!count || *count < wanted) return;
+    // Cut off here, the answer can't be taken for whole. Not all clients miss the end of the gzip stream.
+    if (!count || *count < wanted) throw std::runtime_error("the file became shorter while it was sent");
     if (!gzip.put({buffer.data(), *count}, Z_NO_FLUSH)) return;
     done += *count;
   }

@@ -115,11 +115,13 @@ TEST(Compress, AFileThatShrankMeanwhileIsNotTakenForWhole) {
     const Response response = compressed({.body = FileBody{descriptor, 10, text.size() - 10 + missing}});
     Client client;
     Reader reader;
-    std::get<StreamBody>(response.body).write(client);
-    const std::string read = reader.read(client.received);
-    EXPECT_EQ(reader.ended, missing == 0);
-    if (reader.ended) {
-      EXPECT_EQ(read, text.substr(10));
+    const auto& write = std::get<StreamBody>(response.body).write;
+    if (missing) {
+      EXPECT_THROW(write(client), std::runtime_error);
+    } else {
+      write(client);
+      EXPECT_EQ(reader.read(client.received), text.substr(10));
+      EXPECT_TRUE(reader.ended);
     }
   }
 }

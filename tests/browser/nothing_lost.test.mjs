@@ -101,6 +101,13 @@ test('what is sent while an earlier message has no answer yet stays in sight', a
   letGo();
   await see('It is round.');
   assert.equal(await page.getByText('Which shape?').count(), 1);
+
+  await ask('/script', { parts: [{ say: 'I look.' }, { silence: true }] });
+  await say('Which size?');
+  await see('I look.');
+  await page.route('**/api/agent/*', () => {}); // nothing gets there any more
+  await say('Look closer.');
+  await see('Look closer.');
   assert.deepEqual(bench.faults, []);
 });
 

@@ -42,7 +42,7 @@ export class Outbox {
   /** Read by nobody yet. */
   queue = $state.raw<Queue>({ steering: [], followUp: [] });
   /** As it was sent: the queue tells only texts. */
-  private waiting: Draft[] = [];
+  private waiting = $state.raw<Draft[]>([]);
 
   /** Of the queue, what people wrote. Reports of sub-agents wait there as well, without a text. */
   get written(): Queue {
@@ -51,8 +51,14 @@ export class Outbox {
   }
 
   add(draft: Draft, isQueued: boolean): void {
-    if (isQueued) this.waiting.push(draft);
+    if (isQueued) this.waiting = [...this.waiting, draft];
     else this.sending = [...this.sending, draft];
+  }
+
+  /** It was sent to an agent at work, which hasn't told yet that it waits there. */
+  isOnItsWay({ text }: Draft): boolean {
+    const isMeant = (draft: Draft) => draft.text === text && !textsOf(this.queue).some((queued) => isFrom(queued, draft));
+    return this.waiting.some(isMeant);
   }
 
   forget(draft: Draft): void {

@@ -37,8 +37,9 @@ RunOutcome run_outcome_of(const LoopResult& result, const SharedMessage& continu
   return outcome;
 }
 
-bool ends_with_tool_result(const LoopResult& result) {
-  return !result.new_messages.empty() &&
+// A last word within the limit is no stop, and what somebody has stopped isn't the limit's.
+bool wanted_to_go_on(const LoopResult& result) {
+  return result.outcome == LoopOutcome::completed && !result.new_messages.empty() &&
          std::holds_alternative<ToolResultMessage>(*result.new_messages.back());
 }
 
@@ -128,8 +129,7 @@ class Run {
       return end(failed("agent_error", result.error().text()));
     }
     TRY(hooks.settled().settle_held_back());
-    // A last word within the limit is no stop.
-    if (const auto notice = hooks.budget().stop_notice(); notice && ends_with_tool_result(*result))
+    if (const auto notice = hooks.budget().stop_notice(); notice && wanted_to_go_on(*result))
       store_stop_notice(*notice);
     return end(run_outcome_of(*result, continued));
   }

@@ -62,6 +62,15 @@ TEST(Run, StopsAtItsCeilingAndSaysSo) {
   // Who is done with the last turn wasn't stopped.
   test.harness.prompt("on").value();
   EXPECT_THAT(test.conversation(), EndsWith("on !3 =3 done"));
+
+  // Nor was it the limit when somebody did it.
+  ASSERT_TRUE(test.harness.change_settings([](auto& settings) { settings.max_turns_per_run = 1; }));
+  test.script({call_tool("4")});
+  test.on_event = [&](const AgentEvent& event) {
+    if (event.type() == "turn_end") ASSERT_TRUE(test.harness.abort());
+  };
+  EXPECT_EQ(test.harness.prompt("more").value().end, RunEnd::aborted);
+  EXPECT_THAT(test.conversation(), EndsWith("more !4 =4"));
 }
 
 // Whichever write fails: the caller learns why, and the next prompt is answered.

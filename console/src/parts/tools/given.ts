@@ -35,11 +35,13 @@ export function countLines(text: string): string {
   return count === 1 ? t('oneLine') : t('lines', count);
 }
 
+const ownWords = /(^|\n\n)\[.*(Showing lines|more lines in file|exceeds|limit reached|lines truncated).*\]$/;
+
 /** The lines that a tool has read or found, without what it says about them itself. */
 export function countFound({ output }: Call): string {
   if (output.startsWith('Read image file [')) return '';
   if (/^(No (matches|files) found.*|\(empty directory\))$/.test(output)) return t('lines', 0);
-  return countLines(output.replace(/(^|\n\n)\[.+\]$/, ''));
+  return countLines(output.replace(ownWords, ''));
 }
 
 /** The lines of an edit's patch, without what names its files. */
