@@ -158,6 +158,10 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   await page.getByRole('textbox', { name: 'Rename' }).fill('words.md');
   await page.keyboard.press('Enter');
   await files.getByRole('textbox', { name: /words.md/ }).getByText('Unsaved').waitFor();
+  for (const state of ['hidden', 'visible']) {
+    await press('Files');
+    await files.waitFor({ state });
+  }
   writeFileSync(join(project, 'from-elsewhere.txt'), 'hello');
   await files.getByRole('button', { name: 'from-elsewhere.txt' }).waitFor();
 
