@@ -180,6 +180,11 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   await page.keyboard.press('Enter');
   const build = files.getByRole('button', { name: 'build', exact: true });
   await build.click();
+  writeFileSync(join(project, 'build/guide.md'), 'See [the station](../station.ts).');
+  await files.getByRole('button', { name: 'guide.md' }).click();
+  await press('Preview');
+  await files.getByRole('link', { name: 'the station' }).click();
+  await files.getByRole('textbox', { name: /station.ts/ }).waitFor();
   writeFileSync(join(project, 'build/all.sh'), 'make');
   await files.getByRole('button', { name: 'all.sh' }).click();
   await build.click();
