@@ -100,7 +100,9 @@ export class Tree {
     try {
       const entries = await api.listFolder(path, this.showsAll);
       const before = this.folders.get(path);
-      const isSame = before?.length === entries.length && before.every(({ name, isDir }, at) => name === entries[at]?.name && isDir === entries[at].isDir);
+      const isSame =
+        before?.length === entries.length &&
+        before.every(({ name, isDir }, at) => name === entries[at]?.name && isDir === entries[at].isDir);
       if (before && !isSame) this.folders = new Map(this.folders).set(path, entries);
     } catch (failure) {
       // It is gone, and so is its row. A server that can't be reached says nothing of it.
