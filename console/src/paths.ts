@@ -21,17 +21,8 @@ function fileOf(link: HTMLAnchorElement): { path: string; line: number } | null 
   return { path, line: Number(line) || 0 };
 }
 
-/** Where a relative path leads that stands in this file, both below the same folder. */
-export function pathFrom(file: string, path: string): string {
-  const parts = file.split('/').slice(0, -1);
-  for (const part of path.split('/'))
-    if (part === '..') parts.pop();
-    else if (part !== '.') parts.push(part);
-  return parts.join('/');
-}
-
-/** What opens a file that a text names: usually beside the talk. */
-export type OpenFile = (path: string, line: number) => void;
+/** What opens a file that a text names: usually beside the talk. The path of a link begins where the text lies. */
+export type OpenFile = (path: string, line: number, isLink: boolean) => void;
 
 /** Makes what names a file open it. */
 export function linkFiles(element: HTMLElement, openIt: OpenFile = openFile): void {
@@ -53,7 +44,7 @@ function open(element: HTMLElement, { path, line }: { path: string; line: number
   element.tabIndex = 0;
   element.onclick = (event) => {
     event.preventDefault();
-    openIt(path, line);
+    openIt(path, line, element.matches('a'));
   };
   element.onkeydown = (event) => {
     if (event.key === 'Enter') element.click();

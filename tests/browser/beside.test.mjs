@@ -158,6 +158,10 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   await page.getByRole('textbox', { name: 'Rename' }).fill('words.md');
   await page.keyboard.press('Enter');
   await files.getByRole('textbox', { name: /words.md/ }).getByText('Unsaved').waitFor();
+  for (const state of ['hidden', 'visible']) {
+    await press('Files');
+    await files.waitFor({ state });
+  }
   writeFileSync(join(project, 'from-elsewhere.txt'), 'hello');
   await files.getByRole('button', { name: 'from-elsewhere.txt' }).waitFor();
 
@@ -176,6 +180,11 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   await page.keyboard.press('Enter');
   const build = files.getByRole('button', { name: 'build', exact: true });
   await build.click();
+  writeFileSync(join(project, 'build/guide.md'), 'See [the station](../station.ts).');
+  await files.getByRole('button', { name: 'guide.md' }).click();
+  await press('Preview');
+  await files.getByRole('link', { name: 'the station' }).click();
+  await files.getByRole('textbox', { name: /station.ts/ }).waitFor();
   writeFileSync(join(project, 'build/all.sh'), 'make');
   await files.getByRole('button', { name: 'all.sh' }).click();
   await build.click();

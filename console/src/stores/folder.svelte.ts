@@ -21,7 +21,7 @@ export class Folder {
   }
 
   /** The whole path of a file that is named from here. */
-  pathOf = (name: string) => (name.startsWith('/') ? name : `${this.path}/${name.replace(/^\.\//, '')}`);
+  pathOf = (name: string) => pathFrom(`${this.path}/`, name);
   /** As short as it is clear. */
   nameOf = (path: string) => (path.startsWith(`${this.path}/`) ? path.slice(this.path.length + 1) : path);
 
@@ -54,6 +54,17 @@ document.addEventListener('visibilitychange', () => {
 export const lastPart = (path: string) => path.split('/').filter(Boolean).at(-1) ?? path;
 /** The folder that a path leads into; nothing for a bare name. */
 export const parentOf = (path: string) => path.slice(0, Math.max(path.lastIndexOf('/'), 0));
+
+/** Where a path leads that stands in this file. Both may begin at the same folder. */
+export function pathFrom(file: string, path: string): string {
+  const parts = path.startsWith('/') ? [''] : file.split('/').slice(0, -1);
+  for (const part of path.split('/')) {
+    const isTop = parts.at(-1) === '';
+    if (part === '..' && !isTop) parts.pop();
+    else if (!['', '.', '..'].includes(part)) parts.push(part);
+  }
+  return parts.join('/');
+}
 
 /** Shows a file of the open conversation's folder in the pane, at one of its lines. */
 export const openFile = (path: string, line = 0) =>

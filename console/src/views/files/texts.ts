@@ -3,10 +3,8 @@ import type { Text } from '../../texts';
 export const texts = {
   tree: ['Files of the project', '项目文件', '專案檔案'],
   empty: ['This folder is empty.', '此文件夹为空。', '此資料夾是空的。'],
-  choose: ['Choose a file, or find one with Ctrl+K.', '选择一个文件，或用 Ctrl+K 查找。', '選擇一個檔案，或用 Ctrl+K 尋找。'],
   showAll: ['Show built and fetched files too', '也显示构建和下载的文件', '也顯示建置和下載的檔案'],
   newFile: ['New file', '新建文件', '新增檔案'],
-  name: ['Name', '名称', '名稱'],
   move: ['Move', '移动', '移動'],
   moveTo: ['Folder to move it to', '移动到的文件夹', '要移至的資料夾'],
   showInFolder: ['Show in folder', '在文件夹中显示', '在資料夾中顯示'],
@@ -23,7 +21,6 @@ export const texts = {
   tooLarge: ['{0} is larger than 100 MB.', '{0} 超过 100 MB。', '{0} 超過 100 MB。'],
   preview: ['Preview', '预览', '預覽'],
   noPicture: ['This picture cannot be shown.', '无法显示此图片。', '無法顯示此圖片。'],
-  text: ['Text', '文本', '文字'],
   outside: [
     '{0} leads out of this project. Open it all the same?',
     '{0} 指向此项目之外。仍要打开吗？',

@@ -1,5 +1,5 @@
 // The folders of a project that are open, and what is in them.
-import { api } from '../../api/client';
+import { api, ApiError } from '../../api/client';
 import { stream } from '../../api/stream';
 import type { FileEntry } from '../../api/types';
 import { lastPart, parentOf, type Folder } from '../../stores/folder.svelte';
@@ -92,6 +92,7 @@ export class Tree {
 
   /** Reads what is open again, and changes only what has changed. */
   async refresh(): Promise<void> {
+    for (const path of this.folders.keys()) this.watch(path);
     await Promise.all([...this.folders.keys()].map((path) => this.readAgain(path)));
   }
 
@@ -99,11 +100,13 @@ export class Tree {
     try {
       const entries = await api.listFolder(path, this.showsAll);
       const before = this.folders.get(path);
-      const isSame = before?.length === entries.length && before.every(({ name }, at) => name === entries[at]?.name);
+      const isSame =
+        before?.length === entries.length &&
+        before.every(({ name, isDir }, at) => name === entries[at]?.name && isDir === entries[at].isDir);
       if (before && !isSame) this.folders = new Map(this.folders).set(path, entries);
-    } catch {
-      // It is gone, and so is its row.
-      if (path !== this.folder.path) this.close(path);
+    } catch (failure) {
+      // It is gone, and so is its row. A server that can't be reached says nothing of it.
+      if (failure instanceof ApiError && path !== this.folder.path) this.close(path);
     }
   }
 

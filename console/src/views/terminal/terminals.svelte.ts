@@ -58,7 +58,8 @@ export class Terminals {
 
   async close(id: string): Promise<void> {
     await api.closeTerminal(id);
+    const at = this.list.findIndex((other) => other.id === id);
     this.list = this.list.filter((other) => other.id !== id);
-    if (this.chosen === id) this.chosen = this.list[0]?.id ?? '';
+    if (this.chosen === id) this.chosen = (this.list[at] ?? this.list.at(-1))?.id ?? '';
   }
 }

@@ -10,7 +10,8 @@ export const texts = {
     '关闭此终端？其中仍在运行的程序将结束。',
     '關閉此終端機？其中仍在執行的程式將會結束。',
   ],
-  ended: ['The shell has ended ({0}).', 'Shell 已结束（{0}）。', 'Shell 已結束（{0}）。'],
+  ended: ['The shell has ended.', 'Shell 已结束。', 'Shell 已結束。'],
+  failed: ['The shell has ended with {0}.', 'Shell 已结束，退出码 {0}。', 'Shell 已結束，結束碼 {0}。'],
   input: ['Terminal input', '终端输入', '終端機輸入'],
   tooMuch: [
     'Too much output to read aloud. Go through the lines to read it.',
