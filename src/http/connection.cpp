@@ -310,8 +310,7 @@ HeadOptions Connection::prepare_body() {
 // Gives the handler a thread on which it may write until it is done.
 void Connection::start_stream() {
   auto write = std::move(std::get<StreamBody>(response_.body).write);
-  chunked_ = !reader_.http_1_0();
-  stream_ = std::make_shared<StreamBuffer>(chunked_, [this] { wake(); });
+  stream_ = std::make_shared<StreamBuffer>(/*chunked=*/!reader_.http_1_0(), [this] { wake(); });
   attempt([&] {
     run_on_pool("http stream", [stream = stream_, write = std::move(write)]() mutable {
       const auto failure = catch_exception([&] { write(*stream); });
@@ -324,7 +323,7 @@ void Connection::start_stream() {
 }
 
 void Connection::start_websocket() {
-  keep_alive_ = chunked_ = false;
+  keep_alive_ = false;
   auto body = std::move(std::get<WebSocketBody>(response_.body));
   response_.status = 101;
   response_.headers.set("Upgrade", "websocket");
@@ -493,7 +492,7 @@ void Connection::send_ping() {
 void Connection::send_keep_alive() {
   set_deadline(core_.options.patience.stream);
   if (sending_) return;  // the client is slow, not idle
-  outgoing_.head = chunked_ ? "3\r\n:\n\n\r\n" : ":\n\n";
+  outgoing_.head = reader_.http_1_0() ? ":\n\n" : "3\r\n:\n\n\r\n";
   send();
 }
 

@@ -108,7 +108,6 @@ class Connection : public std::enable_shared_from_this<Connection>, private WebS
   Response response_;
   Clock::time_point answer_start_;
   bool keep_alive_ = true;
-  bool chunked_ = false;
   std::shared_ptr<StreamBuffer> stream_;
   std::optional<WebSocket> websocket_;
   bool websocket_ends_ = false;

@@ -277,7 +277,6 @@ export interface TextPage {
   size: number;
 }
 
-/** Milliseconds since 1970, where set. */
 /** How people have arranged the list of sessions. Projects go by their keys. */
 export interface Arrangement {
   sessions: Record<string, SessionMarks>;
@@ -286,6 +285,7 @@ export interface Arrangement {
   projectNames?: Record<string, string>;
 }
 
+/** Milliseconds since 1970, where set. */
 export interface SessionMarks {
   pinnedAt?: number;
   archivedAt?: number;
