@@ -1,4 +1,4 @@
-#include "core/agent/session.h"
+#include "core/agent/agent_session.h"
 
 #include "core/agent/commands.h"
 #include "core/agent/state.h"

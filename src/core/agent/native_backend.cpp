@@ -1,4 +1,4 @@
-#include "core/agent/backend.h"
+#include "core/agent/native_backend.h"
 
 #include <algorithm>
 
@@ -145,7 +145,8 @@ Result<bool> NativeBackend::prompt(const std::string& text, std::vector<ImageCon
     const std::lock_guard lock(turnover_);
     if (closing().cancelled()) return harness_closed_error();
     if (!busy_) {
-      TRY(start_run([this, text, images = std::move(images)] { return harness_->prompt(text, images); }));
+      TRY(run_in_background(
+          [this, text, images = std::move(images)] { return harness_->prompt(text, images); }));
       return false;
     }
     TRY(enqueue(user_message(text, std::move(images)), queue));
@@ -168,7 +169,7 @@ Result<> NativeBackend::begin_promised_run(const std::string& prompt) {
   if (closing().cancelled()) return harness_closed_error();
   if (!promised_ || promised_->given_up.cancelled()) return fail_cancelled();
   on_run_end_ = std::exchange(promised_, std::nullopt)->on_end;
-  const auto started = start_run([this, prompt] { return harness_->prompt(prompt); });
+  const auto started = run_in_background([this, prompt] { return harness_->prompt(prompt); });
   if (!started) on_run_end_ = nullptr;
   return started;
 }
@@ -190,7 +191,7 @@ Result<Delivered> NativeBackend::deliver(SharedMessage message, const HarnessHan
       TRY(harness_->append_message(std::move(message)));
       return Delivered{Delivered::How::appended};
     } else if (!busy_) {
-      TRY(start_run([this, message] { return harness_->prompt_messages({message}); }));
+      TRY(run_in_background([this, message] { return harness_->prompt_messages({message}); }));
       return Delivered{Delivered::How::started_run};
     } else {
       // Also when that run hasn't begun yet: it was promised to somebody.
@@ -230,7 +231,7 @@ bool NativeBackend::busy() const {
 }
 
 // With turnover_ held.
-Result<> NativeBackend::start_run(Run run) {
+Result<> NativeBackend::run_in_background(Run run) {
   busy_ = true;
   unwanted_ = false;
   try {

@@ -122,7 +122,7 @@ class NativeBackend {
   Result<std::string> enqueue(SharedMessage message, QueueKind queue);
   Environment session_variables() const;
   void handle_event(const AgentEvent& event);
-  Result<> start_run(Run run);
+  Result<> run_in_background(Run run);
   void run_to_end(const Run& run);
   bool has_queued_messages() const;
   void report_end(const Result<RunOutcome>& outcome);

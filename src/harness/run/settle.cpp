@@ -1,4 +1,4 @@
-#include "harness/journal/settle.h"
+#include "harness/run/settle.h"
 
 namespace corvid {
 

@@ -1,4 +1,4 @@
-#include "server/engine/session.h"
+#include "server/engine/rpc_session.h"
 
 #include <gtest/gtest.h>
 

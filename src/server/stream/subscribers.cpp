@@ -1,4 +1,4 @@
-#include "server/stream/event_streams.h"
+#include "server/stream/subscribers.h"
 
 #include <algorithm>
 
@@ -6,8 +6,9 @@
 
 namespace corvid::server {
 
-std::shared_ptr<const EventStreams::Entry> EventStreams::add(EventStreamKind kind, std::string target,
-                                                             StreamClient client) {
+std::shared_ptr<const StreamSubscriberRegistry::Entry> StreamSubscriberRegistry::add(EventStreamKind kind,
+                                                                                     std::string target,
+                                                                                     StreamClient client) {
   const uint64_t id = state_.with([&](State& state) {
     state.streams.push_back({.id = ++state.last_id,
                              .kind = kind,
@@ -19,13 +20,13 @@ std::shared_ptr<const EventStreams::Entry> EventStreams::add(EventStreamKind kin
   return std::make_shared<const Entry>(*this, id);
 }
 
-EventStreams::Entry::~Entry() {
+StreamSubscriberRegistry::Entry::~Entry() {
   streams_.state_.with([&](State& state) {
     std::erase_if(state.streams, [&](const Stream& stream) { return stream.id == id_; });
   });
 }
 
-void EventStreams::Entry::touch() const {
+void StreamSubscriberRegistry::Entry::touch() const {
   streams_.state_.with([&](State& state) {
     StreamTimes& times = std::ranges::find(state.streams, id_, &Stream::id)->times;
     times.last_write_at = now_ms();
@@ -33,7 +34,7 @@ void EventStreams::Entry::touch() const {
   });
 }
 
-std::vector<EventStreams::Stream> EventStreams::list() const {
+std::vector<StreamSubscriberRegistry::Stream> StreamSubscriberRegistry::list() const {
   return state_.with([](const State& state) { return state.streams; });
 }
 

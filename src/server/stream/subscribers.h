@@ -14,7 +14,7 @@ namespace corvid::server {
 
 enum class EventStreamKind : uint8_t { agent, terminal, file_watch, auth };
 
-class EventStreams {
+class StreamSubscriberRegistry {
  public:
   struct Stream {
     uint64_t id;
@@ -27,14 +27,14 @@ class EventStreams {
   /// One stream, for as long as this lives.
   class Entry {
    public:
-    Entry(EventStreams& streams, uint64_t id) : streams_(streams), id_(id) {}
+    Entry(StreamSubscriberRegistry& streams, uint64_t id) : streams_(streams), id_(id) {}
     ~Entry();
     Entry(const Entry&) = delete;
     /// Something is being sent to the client.
     void touch() const;
 
    private:
-    EventStreams& streams_;
+    StreamSubscriberRegistry& streams_;
     const uint64_t id_;
   };
   std::shared_ptr<const Entry> add(EventStreamKind kind, std::string target, StreamClient client);
