@@ -168,9 +168,12 @@ int main(int argument_count, char** arguments) {
   set_log_output(write_output_without_waiting);
   return_large_blocks();
   set_log_filter(env_text("CORVID_LOG").value_or("corvid=info,http=warn"));
-  // It may change our environment, which no thread may read meanwhile.
+  const auto& options = std::get<server::Cli>(cli);
+  // These change our environment, which no thread may read meanwhile. A program in a terminal of ours would
+  // take our own port for the one that it should listen on.
+  if (parse_unsigned(env_text("PORT").value_or("")) == options.port) unsetenv("PORT");
   server::discover_nimbo_runtime();
-  const int status = server::serve(std::get<server::Cli>(cli));
+  const int status = server::serve(options);
   if (TaskGroup::left_behind() > 0) end_now(status);
   return status;
 }
