@@ -99,7 +99,7 @@ test('what a project has of its own is used once somebody wants it', async (t) =
   await page.getByRole('textbox', { name: 'Its command' }).fill('no-such-birds');
   await page.getByRole('checkbox', { name: 'Only in project' }).first().click();
   await press('Add');
-  await page.getByRole('checkbox', { name: 'project brings along', checked: false }).waitFor();
+  await page.getByRole('checkbox', { name: 'project and all folders below it bring along', checked: false }).waitFor();
   await page.getByRole('link', { name: 'Back to the sessions' }).click();
   await see('This starts: no-such-birds');
   await press('Use them');
