@@ -94,7 +94,7 @@ std::vector<std::string> forget_session_views(AppState& state, std::chrono::mill
 
 void say_goodbye_to_streams(AppState& state) {
   state.streams->shut_down();
-  state.event_streams.end_all();
+  state.stream_subscribers.end_all();
 }
 
 void stop_agents(AppState& state) {

@@ -24,7 +24,7 @@
 #include "os/allowed_roots.h"
 #include "server/login_throttle.h"
 #include "server/model_lists.h"
-#include "server/stream/event_streams.h"
+#include "server/stream/subscribers.h"
 #include "server/web_assets.h"
 
 namespace corvid {
@@ -84,7 +84,7 @@ struct AppState {
   std::unique_ptr<LiveSessions> sessions;     // those that somebody works on
   std::unique_ptr<Subagents> subagents;       // and those that work for others
   std::unique_ptr<StreamHub> streams;
-  EventStreams event_streams;
+  StreamSubscriberRegistry stream_subscribers;
   LastingChanges lasting_changes;
   McpSignIns mcp_sign_ins;
   TerminalRegistry terminals;

@@ -2,8 +2,9 @@
 import { api, ApiError, words, type ForkOptions } from '../api/client';
 import { Newest } from '../api/newest';
 import type { Arrangement, SessionInfo } from '../api/types';
+import { lastPart } from '../paths';
 import { router } from '../router.svelte';
-import { lastPart, openFolder } from './folder.svelte';
+import { openFolder } from './folder.svelte';
 import { keep, t } from './preferences.svelte';
 
 const isSeen = (id: string) => router.session === id && document.visibilityState === 'visible';
