@@ -1,5 +1,12 @@
 // A text with its colours, and beside another one what differs. Loaded when the first is shown.
-import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands';
+import {
+  defaultKeymap,
+  history,
+  historyField,
+  historyKeymap,
+  indentWithTab,
+  isolateHistory,
+} from '@codemirror/commands';
 import {
   bracketMatching,
   HighlightStyle,
@@ -8,9 +15,17 @@ import {
   syntaxHighlighting,
 } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
-import { getChunks, goToNextChunk, goToPreviousChunk, unifiedMergeView } from '@codemirror/merge';
+import { getChunks, goToNextChunk, goToPreviousChunk, uncollapseUnchanged, unifiedMergeView } from '@codemirror/merge';
 import { highlightSelectionMatches, search, searchKeymap } from '@codemirror/search';
-import { Annotation, Compartment, EditorState, type Extension } from '@codemirror/state';
+import {
+  Annotation,
+  Compartment,
+  EditorState,
+  type EditorSelection,
+  type Extension,
+  type StateEffect,
+  type Text,
+} from '@codemirror/state';
 import { drawSelection, EditorView, highlightActiveLine, keymap, lineNumbers } from '@codemirror/view';
 import { tags } from '@lezer/highlight';
 import { preferences } from '../../stores/preferences.svelte';
@@ -30,6 +45,15 @@ export interface CodeOptions {
   save?: () => void;
   /** Told of what the person changes. Without it nobody can. */
   change?: (text: string) => void;
+  /** Whether Tab indents. Elsewhere it leads on. */
+  indents?: boolean;
+  /** What lasts longer than the editor. */
+  memory?: CodeMemory;
+}
+
+/** Where somebody was in a text, and what they can undo. */
+export interface CodeMemory {
+  left?: { doc: Text; selection: EditorSelection; history: unknown; scroll: StateEffect<unknown> };
 }
 
 /** Came from the program, not from the person. */
@@ -96,18 +120,23 @@ export class CodeEditor {
   private readonly view: EditorView;
   private readonly language = new Compartment();
   private readonly difference = new Compartment();
+  private readonly memory: CodeMemory;
   private original: string | null;
 
   /** In a shadow root, because the page forbids the style elements that it would make elsewhere. */
   constructor(root: ShadowRoot, options: CodeOptions) {
-    const { label, text, path, original, numbers, save, change } = options;
+    const { label, text, path, original, numbers, save, change, indents, memory = {} } = options;
+    const { left } = memory;
+    this.memory = memory;
     this.original = original;
     const isProse = /\.(md|markdown|txt|rst)$/i.test(path);
     this.view = new EditorView({
       root,
       parent: root,
+      scrollTo: left?.scroll,
       state: EditorState.create({
-        doc: text,
+        doc: left?.doc ?? text,
+        selection: left?.selection,
         extensions: [
           lineNumbers(
             numbers && { formatNumber: (line) => String(numbers[line - 1] || '') },
@@ -124,7 +153,8 @@ export class CodeEditor {
           EditorView.contentAttributes.of({ 'aria-label': label }),
           this.language.of([]),
           this.difference.of(differences(original)),
-          change ? [history(), indentOnInput(), keymap.of([indentWithTab])] : [readOnly],
+          change ? [history(), indentOnInput(), indents ? keymap.of([indentWithTab]) : []] : [readOnly],
+          left ? historyField.init(() => left.history) : [],
           save ? keymap.of([{ key: 'Mod-s', preventDefault: true, run: () => (save(), true) }]) : [],
           // One of these keys opens the files beside the talk.
           keymap.of([...searchKeymap, ...historyKeymap, ...defaultKeymap.filter(({ key }) => key !== 'Alt-l')]),
@@ -155,7 +185,7 @@ export class CodeEditor {
     while (end < shorter - from && text.at(-1 - end) === before.at(-1 - end)) end++;
     this.view.dispatch({
       changes: { from, to: before.length - end, insert: text.slice(from, text.length - end) },
-      annotations: isOurs.of(true),
+      annotations: [isOurs.of(true), isolateHistory.of('full')],
     });
   }
 
@@ -200,6 +230,9 @@ export class CodeEditor {
   }
 
   close(): void {
+    const { doc, selection } = this.view.state;
+    const history = this.view.state.field(historyField, false);
+    this.memory.left = { doc, selection, history, scroll: this.view.scrollSnapshot() };
     this.view.destroy();
   }
 }
@@ -207,12 +240,25 @@ export class CodeEditor {
 /** It still takes the keyboard: people read, search and copy with it. */
 const readOnly = [EditorState.readOnly.of(true), EditorView.contentAttributes.of({ 'aria-readonly': 'true' })];
 
+/** Lines that are folded open for the cursor, also for what was searched. */
+const unfolding = EditorState.transactionExtender.of(({ startState, selection, docChanged }) => {
+  const effects: StateEffect<number>[] = [];
+  if (selection && !docChanged)
+    for (const marks of startState.facet(EditorView.decorations))
+      if (typeof marks !== 'function')
+        marks.between(selection.main.head, selection.main.head, (from, to, { spec }) => {
+          if ((spec as { block?: boolean }).block && from < to) effects.push(uncollapseUnchanged.of(from));
+        });
+  return effects.length > 0 ? { effects } : null;
+});
+
 function differences(original: string | null): Extension {
   if (original === null) return [];
-  return unifiedMergeView({
+  const merge = unifiedMergeView({
     original,
     mergeControls: false,
     collapseUnchanged: { margin: 3, minSize: 6 },
     diffConfig: { override: compare },
   });
+  return [merge, unfolding];
 }
