@@ -212,6 +212,36 @@ test('what was sent when the server died comes back, and what follows shows once
   assert.deepEqual(bench.faults, []);
 });
 
+test('a line that falls silent is noticed, and the answer goes on over a new one', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask, see } = bench;
+  let isDead = false;
+  await page.routeWebSocket(/stream/, (socket) => {
+    const wasDead = isDead;
+    const server = socket.connectToServer();
+    const pass = (to) => (message) => !isDead && !wasDead && to.send(message);
+    socket.onMessage(pass(server));
+    server.onMessage(pass(socket));
+  });
+  await ask('/script', [
+    { parts: [{ say: 'I look at it first.' }, { call: 'bash', arguments: { command: 'true' } }] },
+    { parts: [{ say: 'It begins here' }, { wait: 'silent' }, { more: ' and ends there.' }] },
+  ]);
+  await bench.begin('Tell me');
+  await see('It begins here');
+  // It doesn't wait for the end of the run.
+  await page.getByRole('button', { name: 'Context 1' }).waitFor();
+
+  isDead = true;
+  await ask('/open/silent');
+  await page.getByText('The connection to corvid is lost.').waitFor({ timeout: 15_000 });
+  isDead = false;
+  await page.getByText('It begins here and ends there.').waitFor({ timeout: 8_000 });
+  await page.getByText('The connection to corvid is lost.').waitFor({ state: 'detached' });
+  assert.deepEqual(bench.faults, []);
+});
+
 test('every tab shows the branch that the next message follows', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);
