@@ -15,13 +15,13 @@ import {
   syntaxHighlighting,
 } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
-import { getChunks, goToNextChunk, goToPreviousChunk, uncollapseUnchanged, unifiedMergeView } from '@codemirror/merge';
+import { getChunks, rejectChunk, uncollapseUnchanged, unifiedMergeView, type Chunk } from '@codemirror/merge';
 import { highlightSelectionMatches, search, searchKeymap } from '@codemirror/search';
 import {
   Annotation,
   Compartment,
   EditorState,
-  type EditorSelection,
+  EditorSelection,
   type Extension,
   type StateEffect,
   type Text,
@@ -121,6 +121,8 @@ export class CodeEditor {
   private readonly language = new Compartment();
   private readonly difference = new Compartment();
   private readonly memory: CodeMemory;
+  /** Somebody has been in it since it opened. */
+  private isVisited = false;
   private original: string | null;
 
   /** In a shadow root, because the page forbids the style elements that it would make elsewhere. */
@@ -156,10 +158,11 @@ export class CodeEditor {
           change ? [history(), indentOnInput(), indents ? keymap.of([indentWithTab]) : []] : [readOnly],
           left ? historyField.init(() => left.history) : [],
           save ? keymap.of([{ key: 'Mod-s', preventDefault: true, run: () => (save(), true) }]) : [],
-          // One of these keys opens the files beside the talk.
-          keymap.of([...searchKeymap, ...historyKeymap, ...defaultKeymap.filter(({ key }) => key !== 'Alt-l')]),
+          // Some of these keys are the page's own.
+          keymap.of([...searchKeymap, ...historyKeymap, ...defaultKeymap].filter(({ key }) => !/^Alt-[lu]$/.test(key ?? ''))),
           EditorView.updateListener.of((update) => {
             const isPerson = !update.transactions.some((transaction) => transaction.annotation(isOurs));
+            this.isVisited ||= update.selectionSet && isPerson;
             if (update.docChanged && isPerson) change?.(update.state.doc.toString());
           }),
         ],
@@ -197,6 +200,9 @@ export class CodeEditor {
 
   private showDifferences(): void {
     this.view.dispatch({ effects: this.difference.reconfigure(differences(this.original)) });
+    // Nothing folds where somebody is.
+    const { selection } = this.view.state;
+    if (this.isVisited || this.memory.left) this.view.dispatch({ selection, annotations: isOurs.of(true) });
   }
 
   goToLine(number: number): void {
@@ -207,26 +213,40 @@ export class CodeEditor {
 
   /** From change to change. Says whether there was another one. */
   toChange(way: 1 | -1): boolean {
-    const { state } = this.view;
-    const cursor = state.selection.main.head;
-    const others = getChunks(state)?.chunks ?? [];
-    if (!others.some(({ fromB, toB }) => (way > 0 ? fromB > cursor : toB <= cursor && fromB < cursor))) return false;
-    (way > 0 ? goToNextChunk : goToPreviousChunk)(this.view);
-    return true;
+    const { head } = this.view.state.selection.main;
+    const chunks = getChunks(this.view.state)?.chunks ?? [];
+    const next =
+      way > 0
+        ? chunks.find(({ fromB, endB }) => fromB > head || (!this.isVisited && endB >= head))
+        : chunks.findLast(({ fromB, toB }) => toB <= head && fromB < head);
+    if (next) this.goTo(next);
+    return next !== undefined;
   }
 
   /** The first or the last change, for who comes from the file before or behind it. */
   toEdge(way: 1 | -1): void {
     const chunk = getChunks(this.view.state)?.chunks.at(way > 0 ? 0 : -1);
-    if (!chunk) return;
-    const anchor = Math.min(chunk.fromB, this.view.state.doc.length);
-    // The first one is mostly in sight, because what is the same before it is folded.
-    const effects = EditorView.scrollIntoView(anchor, { y: way < 0 ? 'center' : 'nearest', yMargin: 48 });
+    if (chunk) this.goTo(chunk);
+  }
+
+  private goTo({ fromB, endB }: Chunk): void {
+    const anchor = Math.min(fromB, this.view.state.doc.length);
+    const range = EditorSelection.range(Math.min(endB, this.view.state.doc.length), anchor);
+    // What was there before stands above it.
+    const effects = EditorView.scrollIntoView(range, { y: 'nearest', yMargin: 96 });
     this.view.dispatch({ selection: { anchor }, effects });
+  }
+
+  /** Makes the change at the cursor undone. It is an edit like any other. */
+  putBack(): void {
+    rejectChunk(this.view);
   }
 
   focus(): void {
     this.view.focus();
+  }
+  get hasKeys(): boolean {
+    return this.view.hasFocus;
   }
 
   close(): void {
