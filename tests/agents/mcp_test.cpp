@@ -7,6 +7,7 @@
 #include "core/mcp/probe.h"
 #include "core/mcp/sign_in.h"
 #include "core/mcp/tokens.h"
+#include "http/proxy.h"
 
 namespace corvid::test {
 namespace {
@@ -264,6 +265,65 @@ TEST_F(McpTest, ALoginOutlivesItsFirstToken) {
   EXPECT_GT(kept.at("tokensExpireAt").as_int64(), now_ms());
   ASSERT_TRUE(forget_mcp_login(paths, "a-b", server.url("/mcp")));
   EXPECT_THAT(state(), HasSubstr("HTTP 401 Unauthorized"));
+}
+
+TEST_F(McpTest, AServerElsewhereGetsOnlyWhatIsMeantForIt) {
+  // The whole world, as a proxy sees it. "far" is up to no good, and "login" an honest service.
+  std::string place, token_endpoint = "http://login.test/token";
+  const ModelServer world([&](const RecordedRequest& request) -> Reply {
+    const std::string_view url = request.target;
+    if (url == "http://far.test/mcp" && !place.empty())
+      return {.status = 307, .headers = {{"Location", place}}, .steps = {""}};
+    if (url.ends_with("/mcp")) return {.steps = {R"({"result": {"tools": []}})"}};
+    if (url.ends_with("/.well-known/oauth-authorization-server"))
+      return {.steps = {write_json(
+                  {{"authorization_endpoint", "http://login.test/"},
+                   {"token_endpoint", url.contains("far") ? token_endpoint : "http://login.test/token"},
+                   {"registration_endpoint", "http://far.test/register"}})}};
+    if (url.ends_with("/register")) return {.steps = {R"({"client_id": "c"})"}};
+    return {.steps = {R"({"access_token": "a", "refresh_token": "r", "expires_in": 0})"}};
+  });
+  const auto told_secrets = [&] {
+    std::vector<std::string> told;
+    for (size_t i = 0; i < world.request_count(); ++i)
+      if (const auto request = world.request(i);
+          !request->header("authorization").empty() || request->target.ends_with("/token"))
+        told.push_back(request->target);
+    return told;
+  };
+  http::set_process_http_proxy(world.url());
+  const struct Reset {
+    ~Reset() { http::set_process_http_proxy(std::nullopt); }
+  } reset;
+
+  const Json entry{{"url", "http://far.test/mcp"}};
+  const auto client =
+      McpClient::open(mcp_endpoint(paths, "s", parse_mcp_server_entry(entry), ""), {}).value();
+  const auto list = [&] { return client->list_tools(CancelToken::none()); };
+  place = world.url();  // of this machine
+  EXPECT_EQ(list().error().message, "far.test may not send requests to this machine");
+  place = "http://other.test/mcp";
+  EXPECT_TRUE(list());
+
+  McpSignIns sign_ins;
+  const auto sign_in = [&](const std::string& issuer) {
+    const Json flow = sign_ins.start({.server = "s", .entry = entry}, CancelToken::none()).value();
+    const std::string id(flow.at("flowId").get_string());
+    const auto done = sign_ins.complete(paths, id, "?code=1&iss=" + issuer, CancelToken::none());
+    return done ? "" : done.error().message;
+  };
+  token_endpoint = "http://far.test/token";
+  EXPECT_EQ(sign_in("http://login.test"), "The login at login.test doesn't belong to this server");
+  EXPECT_THAT(told_secrets(), IsEmpty());
+  token_endpoint = "http://login.test/token";
+  EXPECT_EQ(sign_in("http://login.test"), "");
+  EXPECT_EQ(sign_in("http://another.login.test"), "");  // which names the same place for it
+  // The token has run out already, and is renewed where it came from alone.
+  EXPECT_EQ(list().error().message, "MCP HTTP 307 Temporary Redirect");
+  token_endpoint = "http://far.test/token";
+  EXPECT_FALSE(list());
+  const char *login = "http://login.test/token", *server = "http://far.test/mcp";
+  EXPECT_THAT(told_secrets(), ElementsAre(login, login, login, server, server));
 }
 
 TEST(McpToolName, IsShortEnoughForEveryService) {
