@@ -150,10 +150,11 @@ Result<> store_mcp_login(const AgentPaths& paths, const std::string& server, con
 
 Result<> forget_mcp_login(const AgentPaths& paths, const std::string& server, const std::string& url) {
   if (!has_mcp_login(paths, server, url)) return {};
-  TRY(change_json_file(auth_path(paths), [&](JsonObject& file) -> Result<> {
-    file.erase(member_name(server, url));
-    return {};
-  }));
+  for (const std::string& path : {auth_path(paths), origins_path(paths)})
+    TRY(change_json_file(path, [&](JsonObject& file) -> Result<> {
+      file.erase(member_name(server, url));
+      return {};
+    }));
   return {};
 }
 
