@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { openWorkbench } from './workbench.mjs';
+import { openWorkbench, writeSession } from './workbench.mjs';
 
 /** Holds the first such request back, or its answer, until `release` is called. */
 async function holdFirst(page, method, path, { answer = false } = {}) {
@@ -99,7 +99,7 @@ test('what a project has of its own is used once somebody wants it', async (t) =
   await page.getByRole('textbox', { name: 'Its command' }).fill('no-such-birds');
   await page.getByRole('checkbox', { name: 'Only in project' }).first().click();
   await press('Add');
-  await page.getByRole('checkbox', { name: 'project brings along', checked: false }).waitFor();
+  await page.getByRole('checkbox', { name: 'project and all folders below it bring along', checked: false }).waitFor();
   await page.getByRole('link', { name: 'Back to the sessions' }).click();
   await see('This starts: no-such-birds');
   await press('Use them');
@@ -206,6 +206,44 @@ test('the keyboard goes on where it was in the list of sessions, whatever moves 
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await page.getByLabel('Folder').waitFor();
   assert.equal(await sessions.locator('a[href^="/sessions"]').count(), 1);
+  assert.deepEqual(bench.faults, []);
+});
+
+test('the list says how runs ended that nobody has looked at', async (t) => {
+  const reply = (stopReason, content = []) => ({ role: 'assistant', content, stopReason });
+  const asks = reply('toolUse', [{ type: 'toolCall', id: 'a', name: 'bash', arguments: {} }]);
+  const says = (text) => ({ role: 'toolResult', toolCallId: 'a', content: [{ type: 'text', text }] });
+  const runs = {
+    wren: [[reply('stop')], 'done'],
+    crane: [[reply('error')], 'failed'],
+    heron: [[reply('aborted')], 'stopped'],
+    stork: [[asks, says('Command aborted')], 'stopped'],
+    finch: [[asks, says('fine')], 'interrupted'],
+    robin: [[], 'interrupted'],
+  };
+  const bench = await openWorkbench({
+    prepare: (places) => {
+      for (const [name, [answer]] of Object.entries(runs))
+        writeSession(places, name, [{ role: 'user', content: name }, ...answer]);
+    },
+  });
+  t.after(bench.close);
+  const { page, ask, see } = bench;
+  const row = (name) => page.getByRole('navigation', { name: 'Sessions' }).getByRole('link', { name });
+  await page.goto(bench.url);
+  for (const [name, [, ending]] of Object.entries(runs)) await row(`${name} ${ending}`).waitFor();
+
+  await row('crane').click();
+  await ask('/script', { parts: [{ say: 'It sings.' }, { wait: 'left' }] });
+  await bench.begin('thrush');
+  await see('It sings.');
+  await row('wren').click();
+  await row('thrush working').waitFor();
+  await ask('/open/left');
+  await row('thrush done').waitFor();
+  await page.reload();
+  await row('thrush done').waitFor();
+  for (const name of ['wren', 'crane']) await row(new RegExp(`^${name}( now| 1m)?$`)).waitFor();
   assert.deepEqual(bench.faults, []);
 });
 
