@@ -1,7 +1,6 @@
 import type { Text } from '../../texts';
 
 export const serverTexts = {
-  servers: ['MCP servers', 'MCP 服务器', 'MCP 伺服器'],
   none: ['No server yet.', '尚无服务器。', '尚無伺服器。'],
   test: ['Test', '测试', '測試'],
   testing: ['Connecting…', '正在连接…', '正在連線…'],
