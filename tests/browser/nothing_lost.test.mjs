@@ -1,9 +1,9 @@
 // What a person writes arrives once or comes back, whatever happens meanwhile.
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, renameSync, rmdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { openWorkbench } from './workbench.mjs';
+import { openWorkbench, writeSession } from './workbench.mjs';
 
 const isCommand = (request, type) => request.method() === 'POST' && request.postDataJSON()?.type === type;
 
@@ -110,15 +110,6 @@ test('what is sent while an earlier message has no answer yet stays in sight', a
   await see('Look closer.');
   assert.deepEqual(bench.faults, []);
 });
-
-/** A session as other programs write them. */
-function writeSession({ agent, project }, id, messages) {
-  const header = { type: 'session', id, timestamp: '2025-03-04T10:20:30.456Z', cwd: project };
-  const entries = messages.map((message, i) => ({ type: 'message', id: `${i}`, parentId: `${i - 1}`, message }));
-  const lines = [header, ...entries].map((line) => JSON.stringify(line) + '\n');
-  mkdirSync(join(agent, 'sessions/theirs'), { recursive: true });
-  writeFileSync(join(agent, `sessions/theirs/${id}.jsonl`), lines.join(''));
-}
 
 test('an odd message of another program hides none of the others', async (t) => {
   const messages = [
