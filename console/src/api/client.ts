@@ -246,7 +246,7 @@ export const api = {
     request<TextPage>('GET', `${file(path)}?type=read&offset=${offset}`),
   /** A file that belongs to no open project is saved only when the person has agreed. */
   saveText: (path: string, text: string, base: string, isAgreed: boolean) =>
-    request<unknown>('POST', `${file(path)}?type=write${isAgreed ? '&confirmExternal=1' : ''}`, { text, base }),
+    request<{ sha256: string }>('POST', `${file(path)}?type=write${isAgreed ? '&confirmExternal=1' : ''}`, { text, base }),
   /** With the id of one that there is, it is that one. */
   openTerminal: (id: string, cwd: string) => request<unknown>('POST', '/api/terminal', { id, cwd }),
   hasTerminal: (id: string) =>
