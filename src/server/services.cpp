@@ -1,7 +1,5 @@
 #include "server/services.h"
 
-#include <cstdlib>
-
 #include "base/log.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -33,10 +31,8 @@ Result<> open_agent_directory(AppState& state, const Cli& cli) {
   return {};
 }
 
-Result<> read_access_settings(AppState& state, const Cli&) {
-  // Taken as it is: a password in another encoding must not leave the server open.
-  const char* password = std::getenv("NIMBO_WEB_PASSWORD");
-  if (password && *password) state.password = password;
+Result<> read_access_settings(AppState& state, const Cli& cli) {
+  state.password = cli.password;
   const std::string allowed_hosts = env_text("NIMBO_WEB_ALLOWED_HOSTS").value_or("");
   for (const std::string_view host : split(allowed_hosts, ','))
     if (!trim(host).empty()) state.allowed_hosts.emplace_back(trim(host));

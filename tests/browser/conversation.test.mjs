@@ -277,3 +277,42 @@ test('a new session opens although the server was quicker to list it', async (t)
   await see('Good morning.');
   assert.deepEqual(bench.faults, []);
 });
+
+test('a long reply looks the same while it grows and when it is read again', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask, see } = bench;
+  const prose = (name) => `The ${name} reads its sensors every minute and keeps *all* that they say. `.repeat(12);
+  const reply = [
+    prose('first'),
+    '```npm install``` comes before all else.',
+    prose('second'),
+    '1. A step\n\n   ```sh\n   npm test\n   ```\n\n2. Another one',
+    prose('third'),
+    '~~~~md\n```\ninner\n```\n' + 'a line of the listing\n'.repeat(200) + '~~~~',
+    prose('fourth'),
+  ].join('\n\n');
+  await ask('/script', {
+    parts: [{ say: reply.slice(0, 3000), piece: 7 }, { pause: 50 }, { more: reply.slice(3000), piece: 50 }, { wait: 'seen' }],
+  });
+  await bench.begin('Explain it');
+  await see('The fourth reads');
+  const article = page.getByRole('article', { name: 'Agent' });
+  const look = () =>
+    article.evaluate((element) => ({
+      prose: [...element.querySelectorAll('p em')].length,
+      code: [...element.querySelectorAll('pre code')].map(({ textContent }) => textContent).join(''),
+      steps: element.querySelectorAll('ol > li').length,
+    }));
+  const growing = await look();
+  assert.equal(growing.prose, 48);
+  assert.equal(growing.steps, 2);
+  assert.match(growing.code, /^npm test\n```\ninner\n```\n(a line of the listing\n){200}$/);
+  await ask('/open/seen');
+  await article.and(page.locator('[aria-busy=false]')).waitFor();
+  assert.deepEqual(await look(), growing);
+  await page.reload();
+  await see('The fourth reads');
+  assert.deepEqual(await look(), growing);
+  assert.deepEqual(bench.faults, []);
+});

@@ -4,7 +4,6 @@ import MarkdownIt from 'markdown-it';
 
 // Few pieces are quick to lay out, and small ones quick to draw again.
 const enough = 2000;
-const fenceMark = /^ {0,3}(`{3,}|~{3,})/;
 
 const markdown = new MarkdownIt({ html: false, linkify: true });
 const { escapeHtml } = markdown.utils;
@@ -74,41 +73,42 @@ export interface Piece {
 }
 
 /**
- * Cuts a text into pieces, from where one of them began. While a text grows only its last piece changes, so the
- * cost of drawing doesn't grow with the text. Code is cut only meanwhile: in the end it is one block.
+ * Cuts a text into pieces where blocks begin, from where one of them began. While a text grows only its last piece
+ * changes, so the cost of drawing doesn't grow with the text. Code is cut only meanwhile: in the end it is one block.
  */
 export function cut(
   text: string,
   isGrowing: boolean,
-  from: Pick<Piece, 'start' | 'fence'> = { start: 0, fence: '' },
+  { start, fence }: Pick<Piece, 'start' | 'fence'> = { start: 0, fence: '' },
 ): Piece[] {
-  let { start, fence } = from;
+  const rest = text.slice(start);
+  if (rest.length <= enough) return [{ start, text: rest, fence }];
+  const lines = (fence ? `${fence}\n${rest}` : rest).split('\n');
+  const places = [fence ? -fence.length - 1 : 0];
+  for (const line of lines) places.push((places.at(-1) ?? 0) + line.length + 1);
+  const blocks: ReturnType<typeof markdown.parse> = [];
+  const known: Parameters<typeof markdown.parse>[1] & object = {};
+  markdown.block.parse(lines.join('\n'), markdown, known, blocks);
   // A link's address may stand anywhere in the text.
-  if (!isGrowing && /^ {0,3}\[[^\]]+\]:/m.test(text)) return [{ start, text, fence }];
+  if (!isGrowing && known.references) return [{ start, text: rest, fence }];
+
   const pieces: Piece[] = [];
-  const endPiece = (at: number, next: string) => {
-    pieces.push({ start, text: text.slice(start, at), fence });
-    start = at;
-    fence = next;
+  let from = 0;
+  let within = fence;
+  const endPiece = (to: number, next: string) => {
+    pieces.push({ start: start + from, text: rest.slice(from, to), fence: within });
+    from = to;
+    within = next;
   };
-  let code = fence;
-  let afterBlank = false;
-  for (let at = start; at < text.length;) {
-    const end = text.indexOf('\n', at);
-    const line = text.slice(at, end < 0 ? text.length : end);
-    const isLong = at - start > enough;
-    const mark = fenceMark.exec(line)?.[1];
-    if (code) {
-      if (isLong && isGrowing) endPiece(at, code);
-      if (mark && line.trim() === mark && mark.startsWith(fenceMark.exec(code)?.[1] ?? '')) code = '';
-    } else {
-      // An indented line or an item may belong to the list before it.
-      if (isLong && afterBlank && /^(?![-+*] |\d+[.)] )\S/.test(line)) endPiece(at, '');
-      if (mark) code = line;
-    }
-    afterBlank = line.trim() === '';
-    at = end < 0 ? text.length : end + 1;
+  const isLong = (line: number) => (places[line] ?? 0) - from > enough;
+  for (const { level, map, type } of blocks) {
+    if (level > 0 || !map) continue;
+    const [first, end] = map;
+    // Of the last line nobody knows yet what it will be.
+    if (isLong(first) && !(isGrowing && first === lines.length - 1)) endPiece(places[first] ?? 0, '');
+    if (!isGrowing || type !== 'fence') continue;
+    for (let line = first + 1; line < end - 1; line++) if (isLong(line)) endPiece(places[line] ?? 0, lines[first] ?? '');
   }
-  endPiece(text.length, '');
+  endPiece(rest.length, '');
   return pieces;
 }
