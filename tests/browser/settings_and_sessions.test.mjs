@@ -285,12 +285,12 @@ test('a server of tools is added and tried, and an open conversation uses it', a
   const answers = {
     initialize: { protocolVersion: '2024-11-05', capabilities: { tools: {} }, serverInfo: { name: 'b', version: '1' } },
     'tools/list': { tools: [tool, tool] }, // some name one twice
-    'tools/call': { content: [{ type: 'text', text: 'a wren' }] },
+    'tools/call': { content: [{ type: 'text', text: 'BIRD' }] },
   };
   writeFileSync(
     server,
     `import { createInterface } from 'node:readline';
-     const answers = ${JSON.stringify(answers)};
+     const answers = ${JSON.stringify(answers).replace('"BIRD"', 'process.env.BIRD')};
      createInterface({ input: process.stdin }).on('line', (line) => {
        const { id, method } = JSON.parse(line);
        if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: answers[method] ?? {} }));
@@ -299,7 +299,11 @@ test('a server of tools is added and tried, and an open conversation uses it', a
   await talkAndOpenServers(bench);
   await see('lost/SKILL.md (description is required)');
   await press('Add an MCP server');
-  await page.getByRole('textbox', { name: 'Its command' }).fill(`node "${server}"`);
+  const entry = page.getByRole('textbox', { name: 'Its command' });
+  await entry.fill('"far": {"serverUrl": "http://127.0.0.1/"}');
+  await press('Add');
+  await see('far has neither "command" nor "url"');
+  await entry.fill(`BIRD="a wren" node "${server}"`);
   await page.getByRole('textbox', { name: 'Name' }).fill('our birds');
   await press('Add');
   await press('Test');

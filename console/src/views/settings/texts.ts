@@ -28,6 +28,11 @@ export const serverTexts = {
     '这不是命令、地址或 mcp.json 片段。',
     '這不是指令、位址或 mcp.json 片段。',
   ],
+  lacking: [
+    '{0} has neither "command" nor "url": one of them is missing.',
+    '{0} 缺少 "command" 或 "url"。',
+    '{0} 缺少 "command" 或 "url"。',
+  ],
   openLogin: ['Open the login page', '打开登录页面', '開啟登入頁面'],
   pasteBack: [
     'If the browser ends at an error, paste its address here',
