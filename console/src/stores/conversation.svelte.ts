@@ -21,6 +21,8 @@ export class Conversation {
   /** In dollars, for the whole session. */
   cost = $state(0);
   isRunning = $state(false);
+  /** The words that the agent has said last, since the page follows it. */
+  said = $state('');
   error = $state('');
   /** The session belongs to an engine that doesn't answer. */
   needsOtherBackend = $state(false);
@@ -340,8 +342,10 @@ export class Conversation {
       this.setRunning(true);
     }
     this.show(message, false);
+    if (message.role !== 'assistant') return;
+    this.said = textOf(message);
     // A run may take an hour: what it costs shows meanwhile.
-    if (message.role === 'assistant') void this.readState().catch(() => {});
+    void this.readState().catch(() => {});
   }
 
   // What the person asks for.
