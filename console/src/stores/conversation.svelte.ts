@@ -164,15 +164,15 @@ export class Conversation {
     });
   }
 
-  readOlder(tail = usualTail): Promise<void> {
+  /** Whoever only passes by on a search needs no times. */
+  readOlder(tail = usualTail, isRead = tail === usualTail): Promise<void> {
     const before = this.transcript.edge;
     if (!before) return Promise.resolve();
     this.readingOlder ??= this.attempt(async () => {
       const page = await api.context(this.id, { before, tail });
       if (before !== this.transcript.edge) return;
       this.transcript.takeOlder(page);
-      // Whoever searches passes by.
-      if (tail === usualTail) void this.readTimes(page);
+      if (isRead) void this.readTimes(page);
     }).finally(() => (this.readingOlder = null));
     return this.readingOlder;
   }
