@@ -44,7 +44,7 @@ class Reply {
 
   /// The end of a reply that has a stop reason. Prices it.
   void finish(const ModelCost& cost);
-  /// The other end. Kind cancelled: the reply was aborted.
+  /// The other end. Kind cancelled: the reply was aborted. A wait that the service names is noted down.
   void fail(const Error& error);
 
  private:
