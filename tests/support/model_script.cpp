@@ -14,7 +14,7 @@ std::unique_ptr<Speaker> find_speaker(const RecordedRequest& request) {
   const Json body = parse_json(request.body).value_or(nullptr);
   if (!body.is_object()) return nullptr;
   if (request.target.ends_with("/v1/messages")) return new_anthropic_speaker(body);
-  if (request.target.ends_with("/chat/completions")) return new_completions_speaker(body);
+  if (request.target.ends_with("/chat/completions")) return new_completions_speaker(body, request.target);
   if (request.target.ends_with("/responses")) return new_responses_speaker(body);
   return nullptr;
 }
