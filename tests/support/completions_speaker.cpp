@@ -56,11 +56,13 @@ class CompletionsSpeaker final : public Speaker {
       if (is_mistral_ && find_member(request_, unknown)) return "Extra inputs are not permitted";
     std::set<std::string> open;
     std::string_view last_role;
+    bool faulty_turn = false;  // only the one that goes on counts
     for (const Json& message : request_.at("messages").as_array()) {
       const std::string_view role = message.at("role").as_string();
       if (is_mistral_ && role == "user" && last_role == "tool")
         return "Unexpected role 'user' after role 'tool'";
       last_role = role;
+      if (role == "user") faulty_turn = false;
       if (role == "tool") {
         if (open.erase(std::string(message.at("tool_call_id").as_string())) == 0)
           return "messages with role 'tool' must be a response to a preceeding message with 'tool_calls'";
@@ -69,18 +71,17 @@ class CompletionsSpeaker final : public Speaker {
       if (!open.empty()) break;
       const Json* calls = find_member(message, "tool_calls");
       if (!calls) continue;
-      if (is_openrouter_ && member_or_null(message, "reasoning_details") != joined_details)
-        return "Gemini models require OpenRouter reasoning details to be preserved in each request";
+      faulty_turn |= is_openrouter_ && member_or_null(message, "reasoning_details") != joined_details;
       for (const Json& call : calls->as_array()) {
         const std::string id(call.at("id").as_string());
-        if (is_google_ && member_or_null(call, "extra_content") != signature)
-          return "Function call is missing a thought_signature";
+        faulty_turn |= is_google_ && member_or_null(call, "extra_content") != signature;
         if (is_mistral_ && (id.size() != 9 || !std::ranges::all_of(id, isalnum)))
           return "Tool call id must be a-z, A-Z, 0-9, with a length of 9.";
         if (id.size() > 40) return "tool_calls.id: string too long. Expected a string with maximum length 40";
         open.insert(id);
       }
     }
+    if (faulty_turn) return "Function call is missing a thought_signature or its reasoning details";
     return open.empty() ? "" : "An assistant message with 'tool_calls' must be followed by tool messages";
   }
 
