@@ -15,7 +15,7 @@ export interface Command {
 let offered = $state.raw<readonly Command[]>([]);
 
 /** Called while a component is made: its commands are in the table for as long as it is on the page. */
-export function offer(commands: readonly Command[]): void {
+export function addCommands(commands: readonly Command[]): void {
   $effect.pre(() => {
     offered = [...untrack(() => offered), ...commands];
     return () => (offered = offered.filter((command) => !commands.includes(command)));

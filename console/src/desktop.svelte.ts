@@ -1,5 +1,5 @@
 // What a browser has around the page, for the window of the desktop program, which has none of it.
-import { offer } from './commands.svelte';
+import { addCommands } from './commands.svelte';
 import { router } from './router.svelte';
 import { keep, t } from './stores/preferences.svelte';
 
@@ -28,7 +28,7 @@ export function replaceBrowser(): void {
     clearTimeout(silence);
     silence = setTimeout(() => (told = ''), 8000);
   });
-  offer([
+  addCommands([
     { name: 'back', key: 'Alt+ArrowLeft', run: () => history.back() },
     { name: 'forward', key: 'Alt+ArrowRight', run: () => history.forward() },
     { name: 'secondWindow', run: () => window.open(here(), '_blank') },

@@ -2,36 +2,11 @@
 
 #include <utility>
 
+#include "agent/agent_loop_diagnostics.h"
 #include "agent/tool_calls.h"
-#include "base/diagnostics.h"
 
 namespace corvid {
 namespace {
-
-// Where the time of one reply went. Says so at its end, when the diagnostics are on.
-struct ReplyDiagnostics {
-  size_t input_messages, tools;
-  size_t llm_messages = 0;
-  uint64_t convert_ns = 0, stream_open_ns = 0, first_event_ns = 0, wait_ns = 0, fold_ns = 0;
-  uint64_t provider_events = 0, emit_calls = 0, emit_ns = 0;
-  DiagnosticTimer total = {};
-  std::optional<DiagnosticTimer> stream = {};
-
-  void count_event() {
-    if (provider_events++ == 0 && agent_diagnostics_enabled()) first_event_ns = stream->elapsed_ns();
-  }
-  ~ReplyDiagnostics() {
-    if (!agent_diagnostics_enabled()) return;
-    // The order and the names are read by scripts; what costs nothing here stays 0.
-    write_diagnostics(fmt::format(
-        "RNIMBO_AGENT_DIAGNOSTICS phase=assistant input_messages={} llm_messages={} tools={} transform_ns=0 "
-        "history_clone_ns=0 context_build_ns=0 convert_ns={} stream_open_ns={} first_event_ns={} "
-        "first_poll_ns={} provider_events={} emit_calls={} emit_ns={} fold_ns={} stream_ns={} total_ns={}",
-        input_messages, llm_messages, tools, convert_ns, stream_open_ns, first_event_ns, first_event_ns,
-        provider_events, emit_calls, emit_ns, fold_ns, stream ? stream->elapsed_ns() : 0,
-        total.elapsed_ns()));
-  }
-};
 
 class AgentLoop {
  public:
@@ -107,7 +82,8 @@ class AgentLoop {
   }
 
   Result<SharedMessage, AgentLoopError> request_reply() {
-    ReplyDiagnostics diagnostics{.input_messages = context_.messages.size(), .tools = context_.tools.size()};
+    AgentLoopDiagnostics diagnostics{.input_messages = context_.messages.size(),
+                                     .tools = context_.tools.size()};
     {
       const TimedSection section(diagnostics.convert_ns);
       prepare_request();

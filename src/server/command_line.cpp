@@ -3,6 +3,7 @@
 #include <CLI/CLI.hpp>
 
 #include "base/version.h"
+#include "os/env_text.h"
 
 namespace corvid::server {
 
@@ -43,6 +44,8 @@ std::variant<Cli, int> parse_cli_options(int argument_count, const char* const* 
   } catch (const CLI::ParseError& error) {
     return app.exit(error) == 0 ? 0 : 2;
   }
+  // Taken as it is: a password in another encoding must not leave the server open.
+  cli.password = take_env_secret("NIMBO_WEB_PASSWORD");
   return cli;
 }
 

@@ -1,7 +1,5 @@
 #include "server/services.h"
 
-#include <cstdlib>
-
 #include "base/log.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -33,10 +31,8 @@ Result<> open_agent_directory(AppState& state, const Cli& cli) {
   return {};
 }
 
-Result<> read_access_settings(AppState& state, const Cli&) {
-  // Taken as it is: a password in another encoding must not leave the server open.
-  const char* password = std::getenv("NIMBO_WEB_PASSWORD");
-  if (password && *password) state.password = password;
+Result<> read_access_settings(AppState& state, const Cli& cli) {
+  state.password = cli.password;
   const std::string allowed_hosts = env_text("NIMBO_WEB_ALLOWED_HOSTS").value_or("");
   for (const std::string_view host : split(allowed_hosts, ','))
     if (!trim(host).empty()) state.allowed_hosts.emplace_back(trim(host));
@@ -94,7 +90,7 @@ std::vector<std::string> forget_session_views(AppState& state, std::chrono::mill
 
 void say_goodbye_to_streams(AppState& state) {
   state.streams->shut_down();
-  state.event_streams.end_all();
+  state.stream_subscribers.end_all();
 }
 
 void stop_agents(AppState& state) {

@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -24,7 +25,7 @@
 #include "os/allowed_roots.h"
 #include "server/login_throttle.h"
 #include "server/model_lists.h"
-#include "server/stream/event_streams.h"
+#include "server/stream/subscribers.h"
 #include "server/web_assets.h"
 
 namespace corvid {
@@ -68,6 +69,9 @@ struct AppState {
   WebAssetSource asset_source;
   std::optional<std::string> password;
   Guarded<LoginThrottle> login_throttle;
+  Guarded<LoginThrottle> header_throttle{19};  // for Basic credentials, which programs may have wrong a while
+  Guarded<CancelToken> login_end;  // fires for streams that the cookie has opened, and is replaced
+  Guarded<std::set<std::string>> refusals_told;  // hosts and origins
   std::chrono::steady_clock::time_point started_at;
   AllowedRoots workspace_roots;
   SessionIndex session_index{paths};
@@ -84,7 +88,7 @@ struct AppState {
   std::unique_ptr<LiveSessions> sessions;     // those that somebody works on
   std::unique_ptr<Subagents> subagents;       // and those that work for others
   std::unique_ptr<StreamHub> streams;
-  EventStreams event_streams;
+  StreamSubscriberRegistry stream_subscribers;
   LastingChanges lasting_changes;
   McpSignIns mcp_sign_ins;
   TerminalRegistry terminals;

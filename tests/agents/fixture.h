@@ -3,8 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include "core/agent/agent_session.h"
 #include "core/agent/live_sessions.h"
-#include "core/agent/session.h"
 #include "harness/session/file.h"
 #include "program/workshop.h"
 

@@ -1,9 +1,9 @@
 // What a person writes arrives once or comes back, whatever happens meanwhile.
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, renameSync, rmdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { openWorkbench } from './workbench.mjs';
+import { openWorkbench, writeSession } from './workbench.mjs';
 
 const isCommand = (request, type) => request.method() === 'POST' && request.postDataJSON()?.type === type;
 
@@ -111,15 +111,6 @@ test('what is sent while an earlier message has no answer yet stays in sight', a
   assert.deepEqual(bench.faults, []);
 });
 
-/** A session as other programs write them. */
-function writeSession({ agent, project }, id, messages) {
-  const header = { type: 'session', id, timestamp: '2025-03-04T10:20:30.456Z', cwd: project };
-  const entries = messages.map((message, i) => ({ type: 'message', id: `${i}`, parentId: `${i - 1}`, message }));
-  const lines = [header, ...entries].map((line) => JSON.stringify(line) + '\n');
-  mkdirSync(join(agent, 'sessions/theirs'), { recursive: true });
-  writeFileSync(join(agent, `sessions/theirs/${id}.jsonl`), lines.join(''));
-}
-
 test('an odd message of another program hides none of the others', async (t) => {
   const messages = [
     { role: 'user', content: 'The first' },
@@ -209,6 +200,36 @@ test('what was sent when the server died comes back, and what follows shows once
   await page.getByText('The connection to corvid is lost.').waitFor({ state: 'detached' });
   await page.locator('.sending').waitFor({ state: 'detached' });
   assert.equal(await page.getByRole('log').getByText('Are you back?').count(), 1);
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a line that falls silent is noticed, and the answer goes on over a new one', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask, see } = bench;
+  let isDead = false;
+  await page.routeWebSocket(/stream/, (socket) => {
+    const wasDead = isDead;
+    const server = socket.connectToServer();
+    const pass = (to) => (message) => !isDead && !wasDead && to.send(message);
+    socket.onMessage(pass(server));
+    server.onMessage(pass(socket));
+  });
+  await ask('/script', [
+    { parts: [{ say: 'I look at it first.' }, { call: 'bash', arguments: { command: 'true' } }] },
+    { parts: [{ say: 'It begins here' }, { wait: 'silent' }, { more: ' and ends there.' }] },
+  ]);
+  await bench.begin('Tell me');
+  await see('It begins here');
+  // It doesn't wait for the end of the run.
+  await page.getByRole('button', { name: 'Context 1' }).waitFor();
+
+  isDead = true;
+  await ask('/open/silent');
+  await page.getByText('The connection to corvid is lost.').waitFor({ timeout: 15_000 });
+  isDead = false;
+  await page.getByText('It begins here and ends there.').waitFor({ timeout: 8_000 });
+  await page.getByText('The connection to corvid is lost.').waitFor({ state: 'detached' });
   assert.deepEqual(bench.faults, []);
 });
 

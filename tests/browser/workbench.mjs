@@ -43,6 +43,15 @@ function findChromium() {
   return found;
 }
 
+/** A session as other programs write them. */
+export function writeSession({ agent, project }, id, messages) {
+  const header = { type: 'session', id, timestamp: '2025-03-04T10:20:30.456Z', cwd: project };
+  const entries = messages.map((message, i) => ({ type: 'message', id: `${i}`, parentId: `${i - 1}`, message }));
+  const lines = [header, ...entries].map((line) => JSON.stringify(line) + '\n');
+  mkdirSync(join(agent, 'sessions/theirs'), { recursive: true });
+  writeFileSync(join(agent, `sessions/theirs/${id}.jsonl`), lines.join(''));
+}
+
 /**
  * `prepare` may fill the agent directory first, which has a model to work with unless `isNew` is set; `options` and
  * `environment` are corvid's, and `device` is the browser's. Call `close` at the end. `faults` are the errors that no

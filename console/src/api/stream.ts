@@ -1,5 +1,11 @@
 // The tab's one WebSocket. Channels survive a lost connection: each goes on behind the last event it saw.
 
+/** How long nothing may come before the server is asked whether it is there, in milliseconds. */
+const silence = 10_000;
+/** How long it may take to answer that, and a new connection to stand. */
+const patience = 3000;
+const connecting = 5000;
+
 /** What a channel's listener is told besides events. */
 export interface Listener<Event> {
   event(event: Event): void;
@@ -69,11 +75,13 @@ class Stream {
   private nextId = 1;
   private failures = 0;
   private retry: ReturnType<typeof setTimeout> | undefined;
+  private pause: ReturnType<typeof setTimeout> | undefined;
   private readonly watchers = new Set<(connected: boolean) => void>();
 
   constructor() {
     const now = () => {
       if (this.retry !== undefined) this.connect();
+      else if (this.ready) this.ping();
     };
     addEventListener('online', now);
     document.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && now());
@@ -115,14 +123,43 @@ class Stream {
     address.protocol = address.protocol.replace('http', 'ws');
     const socket = new WebSocket(address);
     this.socket = socket;
-    socket.onmessage = (message) => this.receive(JSON.parse(message.data as string) as Frame);
-    socket.onclose = () => {
-      this.socket = null;
-      if (this.ready || this.failures === 0) this.watchers.forEach((watcher) => watcher(false));
-      this.ready = false;
-      const wait = Math.min(250 * 2 ** this.failures++, 5000);
-      this.retry = setTimeout(() => this.connect(), wait);
+    this.lose(connecting);
+    socket.onmessage = (message) => {
+      if (this.socket !== socket) return;
+      clearTimeout(this.pause);
+      this.pause = setTimeout(() => this.ping(), silence);
+      this.receive(JSON.parse(message.data as string) as Frame);
     };
+    socket.onclose = () => {
+      if (this.socket !== socket) return;
+      this.leave();
+      this.retry = setTimeout(() => this.connect(), Math.min(250 * 2 ** this.failures++, 5000));
+    };
+  }
+
+  /** A line may fall silent without ever closing: through a tunnel, or on a phone in a pocket. */
+  private ping(): void {
+    this.send({ op: 'ping' });
+    this.lose(patience);
+  }
+
+  /** Begins anew, unless something comes until then. */
+  private lose(time: number): void {
+    clearTimeout(this.pause);
+    this.pause = setTimeout(() => {
+      const { socket } = this;
+      this.leave();
+      socket?.close();
+      this.failures++;
+      this.connect();
+    }, time);
+  }
+
+  private leave(): void {
+    clearTimeout(this.pause);
+    this.socket = null;
+    if (this.ready || this.failures === 0) this.watchers.forEach((watcher) => watcher(false));
+    this.ready = false;
   }
 
   private send(frame: object): void {

@@ -152,6 +152,7 @@ export interface SessionInfo {
   id: string;
   cwd: string;
   name?: string;
+  created: string;
   modified: string;
   firstMessage: string;
   projectRoot?: string;

@@ -3,7 +3,8 @@ import { api } from '../api/client';
 import { fit } from '../match';
 import type { Conversation } from '../stores/conversation.svelte';
 import { FileNames } from '../stores/file_names';
-import { lastPart, parentOf, type Folder } from '../stores/folder.svelte';
+import { lastPart, parentOf } from '../paths';
+import type { Folder } from '../stores/folder.svelte';
 import { t } from '../stores/preferences.svelte';
 
 export interface Suggestion {

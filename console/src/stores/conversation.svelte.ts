@@ -340,6 +340,8 @@ export class Conversation {
       this.setRunning(true);
     }
     this.show(message, false);
+    // A run may take an hour: what it costs shows meanwhile.
+    if (message.role === 'assistant') void this.readState().catch(() => {});
   }
 
   // What the person asks for.

@@ -95,6 +95,13 @@ export function day(time: string | number): string {
   const hours = (now.getTime() - then.getTime()) / 3_600_000;
   const isToday = then.toDateString() === now.toDateString() || hours < 12;
   const isNear = hours < 6 * 24;
-  const isThisYear = then.getFullYear() === now.getFullYear();
-  return (isToday ? clock : isNear ? weekday : isThisYear ? date : dateAndYear).format(then);
+  const isClear = hours < 300 * 24;
+  return (isToday ? clock : isNear ? weekday : isClear ? date : dateAndYear).format(then);
+}
+
+/** How long ago it was, in two or three letters; the day where that says more. */
+export function age(time: string | number): string {
+  const minutes = Math.floor((Date.now() - new Date(time).getTime()) / 60_000);
+  if (minutes < 1) return t('now');
+  return minutes < 60 ? t('minutes', minutes) : minutes < 24 * 60 ? t('hours', Math.floor(minutes / 60)) : day(time);
 }

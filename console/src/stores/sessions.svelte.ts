@@ -2,9 +2,11 @@
 import { api, ApiError, words, type ForkOptions } from '../api/client';
 import { Newest } from '../api/newest';
 import type { Arrangement, SessionInfo } from '../api/types';
+import { lastPart } from '../paths';
 import { router } from '../router.svelte';
-import { lastPart, openFolder } from './folder.svelte';
-import { keep, t } from './preferences.svelte';
+import { Endings, type Ending } from './endings.svelte';
+import { openFolder } from './folder.svelte';
+import { t } from './preferences.svelte';
 
 const isSeen = (id: string) => router.session === id && document.visibilityState === 'visible';
 
@@ -13,8 +15,7 @@ class SessionStore {
   running = $state.raw<ReadonlySet<string>>(new Set());
   waiting = $state.raw<ReadonlySet<string>>(new Set());
   arrangement = $state.raw<Arrangement>({ sessions: {}, projects: {} });
-  /** Their runs have ended since anyone looked at them here. */
-  private ended = $state.raw<ReadonlySet<string>>(new Set(JSON.parse(localStorage.getItem('corvid-ended') ?? '[]')));
+  private readonly endings = new Endings();
   error = $state('');
   private readonly newestList = new Newest();
   private readonly newestArrangement = new Newest();
@@ -44,6 +45,7 @@ class SessionStore {
       // Other programs write sessions too, which the server sees when it is asked for them.
       if (!isFirst && (version !== this.version || Date.now() - this.readAt > 60_000)) await this.refresh();
       this.version = version;
+      void this.endings.update(this.list, this.running, isSeen);
     } catch (error) {
       this.fail(error);
     }
@@ -62,9 +64,6 @@ class SessionStore {
       const { sessions } = await api.sessions();
       if (!isNews()) return;
       this.list = sessions;
-      // Those that are deleted, and sub-agents, have no row to tell it in: they would gather for ever.
-      const told = new Set(sessions.filter(({ relation }) => relation?.kind !== 'subagent').map(({ id }) => id));
-      this.keepEnded([...this.ended].filter((id) => told.has(id)));
       this.readAt = Date.now();
       this.error = '';
       // The list is useful without its pins.
@@ -84,9 +83,10 @@ class SessionStore {
   }
 
   /** Shows a new session at once, which the list may have brought before. */
-  add(session: Omit<SessionInfo, 'modified'>): void {
+  add(session: Omit<SessionInfo, 'created' | 'modified'>): void {
     const others = this.list.filter(({ id }) => id !== session.id);
-    this.list = [{ ...session, modified: new Date().toISOString() }, ...others];
+    const now = new Date().toISOString();
+    this.list = [{ ...session, created: now, modified: now }, ...others];
   }
 
   /** What the open session's stream tells comes before anyone asks. */
@@ -100,13 +100,6 @@ class SessionStore {
     const done = [...this.running].filter((id) => !running.has(id));
     this.running = running;
     for (const id of done) this.tellNews(id);
-    this.keepEnded([...this.ended, ...done].filter((id) => !running.has(id) && !isSeen(id)));
-  }
-
-  private keepEnded(ids: string[]): void {
-    if (ids.length === this.ended.size && ids.every((id) => this.ended.has(id))) return;
-    this.ended = new Set(ids);
-    keep('corvid-ended', JSON.stringify([...this.ended]));
   }
 
   /** The agent may have changed files. */
@@ -117,12 +110,12 @@ class SessionStore {
 
   /** Someone looks at it now. */
   see(id: string): void {
-    if (isSeen(id)) this.keepEnded([...this.ended].filter((other) => other !== id));
+    if (isSeen(id)) this.endings.forget(id);
   }
 
   /** What there is to say about a session, in the words of its row. */
-  stateOf(id: string): 'waits' | 'works' | 'ended' | null {
-    return this.waiting.has(id) ? 'waits' : this.running.has(id) ? 'works' : this.ended.has(id) ? 'ended' : null;
+  stateOf(id: string): 'waits' | 'works' | Ending | null {
+    return this.waiting.has(id) ? 'waits' : this.running.has(id) ? 'works' : this.endings.of(id);
   }
 
   async rename(id: string, name: string): Promise<void> {
@@ -192,9 +185,10 @@ class SessionStore {
 
 export const sessions = new SessionStore();
 
-/** What to call it. The server tells in English when nothing was said yet. */
-export const sessionTitle = ({ name, firstMessage }: SessionInfo) =>
-  name?.trim() || (firstMessage === '(no messages)' ? '' : firstMessage.trim().slice(0, 200)) || t('untitled');
+/** What it is called, or what was said first; empty where there is neither, which the server tells in English. */
+export const ownTitle = ({ name, firstMessage }: SessionInfo) =>
+  name?.trim() || (firstMessage === '(no messages)' ? '' : firstMessage.trim().slice(0, 200));
+export const sessionTitle = (session: SessionInfo) => ownTitle(session) || t('untitled');
 
 /** Where nobody has chosen a folder: that of the address or of the last conversation here, or else of the newest. */
 export const usualFolder = () =>

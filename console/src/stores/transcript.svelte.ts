@@ -1,6 +1,7 @@
 // The messages of a conversation, from the stored pages and from the stream, in their order.
 import { tick } from 'svelte';
 import type { Block, Message, SessionContext, ToolResult } from '../api/types';
+import { wasCancelled } from './endings.svelte';
 
 const isText = (value: unknown) => typeof value === 'string';
 const isSound = (block: Block | null) =>
@@ -19,12 +20,6 @@ function leaveOutOddParts(message: Message): void {
   if (!isText(message.errorMessage)) delete message.errorMessage;
 }
 
-/** The person stopped it. Its result tells so in its last words only. */
-const wasCancelled = (result: ToolResult | null) => {
-  const last = result?.content.at(-1);
-  return last?.type === 'text' && /(Command|Operation) aborted\s*$/i.test(last.text);
-};
-
 export class ToolRun {
   state = $state<'running' | 'done' | 'failed' | 'cancelled' | 'interrupted'>('running');
   result = $state.raw<ToolResult | null>(null);
@@ -40,7 +35,7 @@ export class ToolRun {
 
   finish(result: ToolResult | undefined, isError: boolean): void {
     this.show(result);
-    this.state = !isError ? 'done' : wasCancelled(this.result) ? 'cancelled' : 'failed';
+    this.state = !isError ? 'done' : wasCancelled(this.result?.content) ? 'cancelled' : 'failed';
     if (this.startedAt !== null) this.milliseconds = Date.now() - this.startedAt;
   }
 }

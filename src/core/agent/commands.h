@@ -4,7 +4,7 @@
 
 #include <string_view>
 
-#include "core/agent/backend.h"
+#include "core/agent/native_backend.h"
 
 namespace corvid {
 

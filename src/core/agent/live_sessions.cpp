@@ -1,7 +1,7 @@
 #include "core/agent/live_sessions.h"
 
 #include "base/parallel.h"
-#include "core/agent/session.h"
+#include "core/agent/agent_session.h"
 #include "harness/session/file.h"
 #include "os/file.h"
 #include "os/remote_disks.h"

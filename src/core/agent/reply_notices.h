@@ -1,7 +1,7 @@
 // What each reply of a live session has cost beside its tokens, if the user wants to know.
 #pragma once
 
-#include "core/agent/backend.h"
+#include "core/agent/native_backend.h"
 #include "core/sessions/transcript_notices.h"
 
 namespace corvid {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/json.h"
-#include "core/agent/session.h"
+#include "core/agent/agent_session.h"
 
 namespace corvid {
 

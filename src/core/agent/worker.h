@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "core/agent/backend.h"
+#include "core/agent/native_backend.h"
 #include "core/agent/session_records.h"
 
 namespace corvid {

@@ -2,6 +2,7 @@
 
 #include "base/task.h"
 #include "base/text.h"
+#include "core/git/project_filters.h"
 #include "os/folder_tree.h"
 #include "os/path.h"
 #include "os/process.h"
@@ -44,6 +45,10 @@ constexpr const char* usual_settings[] = {
 };
 // Looking writes nothing, and so nobody's hooks run.
 constexpr const char* settings_for_looking[] = {"core.hooksPath=/dev/null", "diff.autoRefreshIndex=false"};
+// These never compare files with what is stored, for which git passes them through filters.
+constexpr std::string_view commands_without_filters[] = {
+    "cat-file", "check-ref-format", "log", "ls-files", "rev-parse", "show", "symbolic-ref", "worktree",
+};
 // In a repository of 50,000 files, git is a quarter faster with large pieces of memory from one place.
 constexpr const char* memory_in_large_pieces =
     "glibc.malloc.hugetlb=1:glibc.malloc.top_pad=16777216:glibc.malloc.arena_max=1";
@@ -89,13 +94,27 @@ std::optional<std::string> find_pipe_for_git(const std::string& folder, const Ca
   return std::nullopt;
 }
 
-Result<ProcessOutput> look(const std::string& folder, const std::vector<std::string>& arguments, size_t limit,
-                           const CancelToken& cancel) {
+Result<ProcessOutput> look_harmlessly(const std::string& folder, const std::vector<std::string>& arguments,
+                                      size_t limit, const CancelToken& cancel) {
   Environment environment = git_environment();
   // What a repository lacks would be fetched with any program that it names for that.
   environment["GIT_NO_LAZY_FETCH"] = "1";
   environment.emplace("GLIBC_TUNABLES", memory_in_large_pieces);
+  const auto ask = [&](const std::string& place, const std::vector<std::string>& question,
+                       size_t most = SIZE_MAX) {
+    return run(place, {std::begin(settings_for_looking), std::end(settings_for_looking)}, environment,
+               question, {.timeout = 12s, .output = most}, cancel);
+  };
+  const GitQuestion ask_for_output = [&](const auto& place, const auto& question) -> Result<std::string> {
+    return TRY(ask(place, question)).output;
+  };
+  if (!std::ranges::count(commands_without_filters, arguments.front()))
+    TRY(switch_off_project_filters(environment, folder, ask_for_output));
+  return ask(folder, arguments, limit);
+}
 
+Result<ProcessOutput> look(const std::string& folder, const std::vector<std::string>& arguments, size_t limit,
+                           const CancelToken& cancel) {
   // Git would wait for whoever writes into such a pipe. We look for one only when git takes long.
   std::optional<std::string> pipe;
   const CancelToken over = cancel.child();
@@ -105,8 +124,7 @@ Result<ProcessOutput> look(const std::string& folder, const std::vector<std::str
     pipe = find_pipe_for_git(folder, watch.token());
     if (pipe) over.cancel();
   });
-  auto result = run(folder, {std::begin(settings_for_looking), std::end(settings_for_looking)},
-                    std::move(environment), arguments, {.timeout = 12s, .output = limit}, over);
+  auto result = look_harmlessly(folder, arguments, limit, over);
   watch.cancel();
   watch.wait();
   if (pipe) return fail("{} is a pipe, which git can't read", to_utf8(*pipe));

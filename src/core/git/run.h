@@ -1,5 +1,5 @@
 // Runs git, the same way for everyone: what it prints is for a program to read, nobody can be asked, and
-// neither the repository's settings nor the user's make it run other programs.
+// whoever only looks runs no program that the repository's settings name.
 #pragma once
 
 #include <chrono>

@@ -5,7 +5,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "core/agent/session.h"
+#include "core/agent/agent_session.h"
 #include "core/agent/session_model.h"
 #include "core/agent/start.h"
 #include "core/settings/settings.h"

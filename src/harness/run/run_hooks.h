@@ -7,9 +7,9 @@
 
 #include "agent/agent_loop.h"
 #include "harness/harness.h"
-#include "harness/journal/settle.h"
 #include "harness/run/retry.h"
 #include "harness/run/run_budget.h"
+#include "harness/run/settle.h"
 
 namespace corvid {
 

@@ -2,7 +2,7 @@
 // core/agent/commands.h. What has no row goes to the engine as it is.
 #pragma once
 
-#include "server/engine/session.h"
+#include "server/engine/rpc_session.h"
 
 namespace corvid::server {
 

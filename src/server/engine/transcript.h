@@ -8,7 +8,7 @@
 #include <string>
 
 #include "base/json.h"
-#include "core/agent/backend.h"
+#include "core/agent/native_backend.h"
 #include "core/sessions/transcript_notices.h"
 
 namespace corvid::server {

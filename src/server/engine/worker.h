@@ -8,8 +8,8 @@
 #include <string>
 
 #include "core/agent/live_sessions.h"
+#include "server/engine/rpc_session.h"
 #include "server/engine/runtime.h"
-#include "server/engine/session.h"
 
 namespace corvid::server {
 

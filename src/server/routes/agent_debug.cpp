@@ -3,7 +3,7 @@
 #include <set>
 
 #include "base/time.h"
-#include "core/agent/session.h"
+#include "core/agent/agent_session.h"
 #include "http/query.h"
 #include "server/engine/worker.h"
 #include "server/routes/agent.h"
@@ -12,7 +12,7 @@
 namespace corvid::server {
 namespace {
 
-using Streams = std::vector<EventStreams::Stream>;
+using Streams = std::vector<StreamSubscriberRegistry::Stream>;
 
 /// The workers of one sort.
 template <class Worker>
@@ -35,12 +35,12 @@ constexpr Field debug_query_fields[]{field<&DebugQuery::session>("session")};
 constexpr FieldList DebugQuery::fields = debug_query_fields;
 
 uint64_t count_streams(const Streams& streams, EventStreamKind kind) {
-  return std::ranges::count(streams, kind, &EventStreams::Stream::kind);
+  return std::ranges::count(streams, kind, &StreamSubscriberRegistry::Stream::kind);
 }
 
 Streams streams_of(const Streams& streams, const std::string& session_id) {
   Streams own;
-  for (const EventStreams::Stream& stream : streams)
+  for (const StreamSubscriberRegistry::Stream& stream : streams)
     if (stream.kind == EventStreamKind::agent && stream.target == session_id) own.push_back(stream);
   return own;
 }
@@ -49,7 +49,7 @@ Streams streams_of(const Streams& streams, const std::string& session_id) {
 
 std::vector<JsonObject> event_stream_pages(const Streams& streams) {
   std::map<std::optional<std::string>, JsonObject> pages;
-  for (const EventStreams::Stream& stream : streams) {
+  for (const StreamSubscriberRegistry::Stream& stream : streams) {
     constexpr std::array keys{"agent", "terminal", "fileWatch", "auth"};
     const auto [page, is_new] = pages.try_emplace(stream.client.holder, client_json(stream.client));
     if (is_new)
@@ -149,7 +149,7 @@ Json session_details(const AppState& state, const Streams& streams, const std::s
   const auto session = native_session(state, id);
   const Streams own = streams_of(streams, id);
   JsonArray followers;
-  for (const EventStreams::Stream& stream : own)
+  for (const StreamSubscriberRegistry::Stream& stream : own)
     followers.push_back(stream_json(stream.client, stream.times, "sse"));
   for (Json& client : agent_channel_clients(*state.streams, id)) followers.push_back(std::move(client));
   return {{"sessionId", id},
@@ -166,7 +166,7 @@ JsonArray all_sessions(const AppState& state, const Streams& streams) {
   std::set<std::string> ids;
   for (const auto& session : workers<AgentSession>(state)) ids.insert(session->place().id);
   for (std::string& id : state.streams->agent_channel_ids()) ids.insert(std::move(id));
-  for (const EventStreams::Stream& stream : streams)
+  for (const StreamSubscriberRegistry::Stream& stream : streams)
     if (stream.kind == EventStreamKind::agent) ids.insert(stream.target);
   JsonArray list;
   for (const std::string& id : ids) list.push_back(session_summary(state, streams, id));
@@ -174,15 +174,15 @@ JsonArray all_sessions(const AppState& state, const Streams& streams) {
 }
 
 Json server_json(const AppState& state, const Streams& streams) {
-  const SubscriberCounts followers = count_subscribers(*state.streams);
+  SubscriberCounts followers = count_subscribers(*state.streams);
   const uint64_t agent_streams = count_streams(streams, EventStreamKind::agent);
   const auto terminals = state.terminals.list();
-  const uint64_t over_socket = followers.agent + followers.terminal + followers.file;
+  const uint64_t over_socket = followers["agent"] + followers["terminal"] + followers["file"];
   return {{"startedAt", state.started_at_ms},
           {"idleTimeoutMs", state.idle_timeout.count()},
           {"heartbeatMs", 30'000},
           {"wrappers", {{"alive", workers<AgentSession>(state).size()}, {"closing", 0}, {"starting", 0}}},
-          {"eventStreams", JsonObject{{"total", agent_streams + followers.agent}}},
+          {"eventStreams", JsonObject{{"total", agent_streams + followers["agent"]}}},
           {"sseTotal", streams.size()},
           {"busTotal", over_socket},
           {"streamTotal", over_socket + streams.size()},
@@ -200,7 +200,7 @@ Json server_json(const AppState& state, const Streams& streams) {
 
 http::Response get_agent_debug(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<DebugQuery>(request));
-  const Streams streams = state.event_streams.list();
+  const Streams streams = state.stream_subscribers.list();
   JsonArray engines;
   for (const auto& engine : workers<EngineWorker>(state)) engines.push_back(engine->debug_info());
   return json_response({{"now", now_ms()},

@@ -1,9 +1,9 @@
 #include "server/stream/agent_source.h"
 
 #include "base/log.h"
+#include "core/agent/agent_session.h"
 #include "core/agent/live_sessions.h"
 #include "core/agent/reply_notices.h"
-#include "core/agent/session.h"
 #include "harness/session/engine_message.h"
 #include "server/engine/transcript.h"
 

@@ -1,17 +1,18 @@
 #include "server/stream/event_stream.h"
 
 #include "base/text.h"
+#include "server/auth.h"
 
 namespace corvid::server {
 namespace {
 
-using SharedEntry = std::shared_ptr<const EventStreams::Entry>;
+using SharedEntry = std::shared_ptr<const StreamSubscriberRegistry::Entry>;
 
 // Writes to the client itself.
 class ClientSink final : public EventSink {
  public:
-  ClientSink(http::BodyWriter& body, const EventStreams::Entry& entry, const EventStreamOptions& options,
-             const CancelToken& over)
+  ClientSink(http::BodyWriter& body, const StreamSubscriberRegistry::Entry& entry,
+             const EventStreamOptions& options, const CancelToken& over)
       : body_(body), entry_(entry), options_(options), over_(over) {}
 
   void publish(std::string payload, ReplayPosition /*position*/, const std::function<void()>& told) override {
@@ -23,7 +24,7 @@ class ClientSink final : public EventSink {
 
  private:
   http::BodyWriter& body_;
-  const EventStreams::Entry& entry_;
+  const StreamSubscriberRegistry::Entry& entry_;
   const EventStreamOptions& options_;
   const CancelToken over_;
 };
@@ -48,7 +49,8 @@ class Follower {
     return {};
   }
 
-  void write(http::BodyWriter& body, const EventStreams::Entry& entry, const EventStreamOptions& options) {
+  void write(http::BodyWriter& body, const StreamSubscriberRegistry::Entry& entry,
+             const EventStreamOptions& options) {
     while (true) {
       const Outbox::Message message = outbox->next();
       if (message.kind == Outbox::Message::Kind::close) return;
@@ -85,8 +87,8 @@ http::Response answer(std::function<void(http::BodyWriter&)> write) {
 }
 
 SharedEntry enter(AppState& state, const http::Request& request, const EventStreamOptions& options) {
-  return state.event_streams.add(options.kind, options.target,
-                                 describe_stream_client(options.holder, request.headers));
+  return state.stream_subscribers.add(options.kind, options.target,
+                                      describe_stream_client(options.holder, request.headers));
 }
 
 }  // namespace
@@ -99,9 +101,11 @@ http::Response stream_source(AppState& state, const http::Request& request,
                              std::unique_ptr<EventSource> source, const EventStreamOptions& options) {
   return answer([source = std::shared_ptr<EventSource>(std::move(source)),
                  entry = enter(state, request, options), options, gone = request.gone,
-                 server_ends = state.event_streams.ending()](http::BodyWriter& body) {
+                 login_ends = end_of_login(state, request),
+                 server_ends = state.stream_subscribers.ending()](http::BodyWriter& body) {
     const CancelToken over = gone.child();
-    const OnCancel at_end(server_ends, [&] { over.cancel(); });
+    const auto end = [&] { over.cancel(); };
+    const OnCancel at_end(server_ends, end), at_logout(login_ends, end);
     ClientSink sink(body, *entry, options, over);
     for (EventSource::Item& item : source->snapshot()) sink.publish(std::move(item.payload));
     if (!over.cancelled()) source->run(sink, over);
@@ -115,9 +119,10 @@ Result<http::Response, SubscribeError> stream_channel(AppState& state, const htt
   if (auto joined = follower->join(state, channel, request.headers.get("Last-Event-ID")); !joined)
     return std::unexpected(std::move(joined).error());
   return answer([follower, entry = enter(state, request, options), options, gone = request.gone,
-                 server_ends = state.event_streams.ending()](http::BodyWriter& body) {
+                 login_ends = end_of_login(state, request),
+                 server_ends = state.stream_subscribers.ending()](http::BodyWriter& body) {
     const auto end = [&] { follower->outbox->finish(); };
-    const OnCancel at_end(server_ends, end), at_leave(gone, end);
+    const OnCancel at_end(server_ends, end), at_logout(login_ends, end), at_leave(gone, end);
     follower->write(body, *entry, options);
   });
 }

@@ -1,5 +1,5 @@
 // The other way to follow events: an HTTP answer of server-sent events. The list of those that are open is
-// in event_streams.h.
+// in subscribers.h.
 #pragma once
 
 #include <memory>

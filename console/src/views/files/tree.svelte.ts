@@ -2,7 +2,8 @@
 import { api, ApiError } from '../../api/client';
 import { stream } from '../../api/stream';
 import type { FileEntry } from '../../api/types';
-import { lastPart, parentOf, type Folder } from '../../stores/folder.svelte';
+import { lastPart, parentOf } from '../../paths';
+import type { Folder } from '../../stores/folder.svelte';
 import { keep } from '../../stores/preferences.svelte';
 
 export interface Row {

@@ -1,0 +1,117 @@
+// What the line above the message box offers. The first that applies stands there; the others wait.
+import { api } from '../../api/client';
+import type { AppUpdate } from '../../api/types';
+import type { Conversation } from '../../stores/conversation.svelte';
+import { equipment } from '../../stores/equipment.svelte';
+import { lastPart } from '../../paths';
+import { openFolder } from '../../stores/folder.svelte';
+import { keep, t } from '../../stores/preferences.svelte';
+import { ProjectTrust, startsOf } from '../../stores/project_trust.svelte';
+import { sessions } from '../../stores/sessions.svelte';
+
+export interface Offer {
+  /** Tells apart what was declined from what comes later. */
+  id: string;
+  text: string;
+  action: string;
+  act: () => Promise<unknown>;
+  /** What remembers beyond this conversation that nobody wants it. */
+  decline?: () => void;
+}
+
+export const offers: readonly ((conversation: Conversation) => Offer | null)[] = [
+  lostAnswer,
+  unusedProject,
+  newTools,
+  missingServers,
+  newRelease,
+];
+
+/** The agent has the tools that there were when it woke. */
+function newTools(conversation: Conversation): Offer | null {
+  if (!conversation.agent || conversation.isRunning || equipment.changedAt < conversation.equippedAt) return null;
+  return {
+    id: `tools ${equipment.changedAt}`,
+    text: t('equipmentChanged'),
+    action: t('takeOver'),
+    act: () => conversation.reload(),
+  };
+}
+
+/** Nobody has said yet whether to use what the project brings along. */
+function unusedProject(conversation: Conversation): Offer | null {
+  const cwd = sessions.find(conversation.id)?.cwd;
+  const trust = cwd ? openFolder(cwd).part(ProjectTrust) : null;
+  if (!cwd || !trust?.isUnused || !trust.standing || trust.standing.decision !== null) return null;
+  const starts = startsOf(trust.standing);
+  const answer = async (isTrusted: boolean) => {
+    trust.standing = await api.setTrust(cwd, isTrusted);
+    if (isTrusted) equipment.changed();
+  };
+  return {
+    id: `trust ${cwd}`,
+    text: t('projectUnused', lastPart(cwd)) + (starts && ` ${t('trustStarts', starts)}`),
+    action: t('useThem'),
+    act: async () => {
+      await answer(true);
+      if (conversation.agent && !conversation.isRunning) await conversation.reload();
+    },
+    decline: () => void answer(false).catch(() => {}),
+  };
+}
+
+/** An agent tries each server once. */
+function missingServers(conversation: Conversation): Offer | null {
+  const { servers, isRunning, equippedAt } = conversation;
+  if (isRunning || servers.failed.length === 0) return null;
+  return {
+    id: `servers ${equippedAt} ${servers.failed.join()}`,
+    text: t('serversMissing', servers.failed.join(', ')),
+    action: t('tryAgain'),
+    act: () => conversation.reload(),
+  };
+}
+
+let update = $state.raw<AppUpdate | null>(null);
+let hasAsked = false;
+
+/** Told where a conversation begins, once for each release. */
+function newRelease({ transcript }: Conversation): Offer | null {
+  if (transcript.entries.length > 2) return null;
+  if (!hasAsked) {
+    hasAsked = true;
+    // Without an answer there is no news.
+    api.appUpdate().then(
+      (answer) => (update = answer),
+      () => {},
+    );
+  }
+  if (!update?.updateAvailable || localStorage.getItem('corvid-release') === update.latestVersion) return null;
+  const { latestVersion, releaseUrl } = update;
+  return {
+    id: `release ${latestVersion}`,
+    text: t('newRelease', latestVersion),
+    action: t('seeRelease'),
+    decline: () => keep('corvid-release', latestVersion),
+    act: async () => {
+      keep('corvid-release', latestVersion);
+      if (/^https?:/.test(releaseUrl)) window.open(releaseUrl, '_blank', 'noopener');
+      update = null;
+    },
+  };
+}
+
+/** After a crash nothing else would tell that nobody works on it any more. */
+function lostAnswer(conversation: Conversation): Offer | null {
+  const { transcript, outbox, agent, isRunning, place } = conversation;
+  const last = transcript.last;
+  if (!agent || isRunning || !last?.id || last.isLive || place !== null || outbox.sending.length > 0) return null;
+  const isQuestion = last.message.role === 'user';
+  if (!isQuestion && last.message.stopReason !== 'toolUse') return null;
+  return {
+    id: `lost ${last.id}`,
+    text: t(isQuestion ? 'answerLost' : 'answerBroken'),
+    action: t(isQuestion ? 'askAgain' : 'goOn'),
+    act: () => conversation.askAgain(),
+  };
+}

@@ -1,0 +1,318 @@
+// A person's way through the console, in a real browser, against the real program and a scripted model.
+import assert from 'node:assert/strict';
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { openWorkbench } from './workbench.mjs';
+
+test('an answer that streams and writes a file, then is steered, stopped, and read again', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask, see, say } = bench;
+
+  await ask('/script', [
+    {
+      parts: [
+        { say: 'A **note** with two lines' },
+        { wait: 'half' },
+        { more: ' follows.' },
+        { call: 'write', arguments: { path: 'note.txt', content: 'first\nsecond\n' } },
+      ],
+    },
+    { parts: [{ say: 'It is written.' }] },
+  ]);
+  await bench.begin('Write a note');
+  await page.getByRole('article', { name: 'Agent' }).locator('strong', { hasText: 'note' }).waitFor();
+  await ask('/open/half');
+  await page.getByRole('group', { name: 'Write' }).getByText('2 lines').waitFor();
+  await see('It is written.');
+  assert.equal(readFileSync(join(bench.project, 'note.txt'), 'utf8'), 'first\nsecond\n');
+
+  await ask('/script', [
+    {
+      parts: [
+        { say: 'I look at it in feet. '.repeat(9) },
+        { wait: 'steered' },
+        { call: 'bash', arguments: { command: 'sleep 0.2; cat note.txt' } },
+      ],
+    },
+    { parts: [{ say: 'Two metres, then.' }] },
+  ]);
+  await say('How long is it?');
+  await see('I look at it in feet.');
+  const tab = await page.context().newPage();
+  await tab.goto(page.url());
+  await tab.getByText('I look at it in feet.').waitFor();
+  await page.setViewportSize({ width: 390, height: 844 });
+  await say('Use metres' + ', as we always do'.repeat(9));
+  await page.getByRole('group', { name: 'Waiting to be read' }).getByText('Use metres').waitFor();
+  const { x, width } = await page.getByRole('button', { name: 'Take back' }).boundingBox();
+  assert(x + width < 390, 'A long message leaves the buttons in sight, also on a phone');
+  await ask('/open/steered');
+  for (const each of [page, tab]) {
+    await each.getByText('Two metres, then.').waitFor();
+    await each.getByRole('article', { name: 'You' }).getByText('Use metres').waitFor();
+  }
+  assert.match(JSON.stringify((await bench.requests()).at(-1).body.messages.at(-1)), /Use metres/);
+
+  await ask('/script', { parts: [{ say: 'This takes long. '.repeat(9) }, { silence: true }] });
+  await say('Go on');
+  await see('This takes long');
+  await page.reload();
+  await see('This takes long');
+  await page.keyboard.press('Escape');
+  await see('Stopped.');
+
+  await page.reload();
+  await see('Stopped.');
+  await see('Two metres, then.');
+  await page.getByRole('group', { name: 'Write' }).getByRole('button', { name: 'Write' }).click();
+  await page.getByRole('group', { name: 'Write' }).getByText('second').waitFor();
+  await page
+    .getByRole('group', { name: 'Command' })
+    .getByText(/^\d+\.\d s$/)
+    .waitFor();
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a session gets another model and a name, is copied, and found by its words', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, see, say, press } = bench;
+  const sessions = page.getByRole('navigation', { name: 'Sessions' });
+
+  await bench.answer('The wren is small.');
+  await bench.begin('Name a bird');
+  await see('The wren is small.');
+  await bench.chooseModel('b-model');
+  await bench.answer('The crane is tall.');
+  await say('Another one');
+  await see('The crane is tall.');
+  const asked = await bench.requests();
+  assert.deepEqual(
+    asked.map(({ body }) => body.model),
+    ['a-model', 'b-model'],
+  );
+
+  await press('Actions');
+  await press('Rename');
+  await page.getByRole('textbox', { name: 'Rename' }).fill('Birds');
+  await page.getByRole('textbox', { name: 'Rename' }).press('Enter');
+  await sessions.getByRole('link', { name: 'Birds', exact: true }).waitFor();
+
+  const original = page.url();
+  await press('Actions');
+  await press('Fork');
+  await page.waitForURL((url) => url.href !== original);
+  await see('The crane is tall.');
+  await bench.answer('The heron is grey.');
+  await say('One more');
+  await see('The heron is grey.');
+
+  const box = page.getByRole('combobox', { name: 'Search' });
+  await page.keyboard.press('Control+k');
+  await box.fill('wren');
+  await page.locator('mark', { hasText: 'wren' }).nth(1).waitFor();
+  await page.keyboard.press('Escape');
+  await page.goto(original);
+  await see('The crane is tall.');
+  assert.equal(await page.getByText('The heron is grey.').count(), 0);
+  await page.keyboard.press('Control+k');
+  await box.fill('heron');
+  await page.getByRole('option', { name: 'The heron is grey.' }).waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByRole('article', { name: 'Agent' }).getByText('The heron is grey.').waitFor();
+  await page.getByRole('link', { name: 'New session', exact: true }).click();
+  await page.getByLabel('Folder').waitFor();
+  assert.equal(await bench.message.inputValue(), '', 'What was sent is no draft any more');
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a session whose folder is gone goes on in another one', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, see, say, press } = bench;
+  const note = page.getByText("This session's folder is gone");
+
+  await bench.answer('It rains.');
+  await bench.begin('How is the weather?');
+  await see('It rains.');
+  const original = page.url();
+  renameSync(bench.project, `${bench.project}-moved`);
+  await page.reload();
+  await note.waitFor();
+  await page.getByLabel('Folder').fill(`${bench.project}-moved`);
+  await press('Go on in this folder');
+  await page.waitForURL((url) => url.href !== original);
+  await see('It rains.');
+  await bench.answer('It still does.');
+  await say('And now?');
+  await see('It still does.');
+  assert.equal(await note.count(), 0);
+  assert.deepEqual(bench.faults, []);
+});
+
+test('markup in a name, a prompt, an answer or a file appears as it was written', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask, press } = bench;
+  const live = '<img src=x onerror="throw Error(1)">';
+  const folder = join(bench.project, live);
+  mkdirSync(folder);
+  writeFileSync(join(folder, live), `inside: ${live}`);
+
+  await page.goto(bench.url);
+  await page.getByLabel('Folder').fill(bench.project);
+  await press('Browse');
+  await press(live);
+  await press('Use this folder');
+  await ask('/script', [
+    { parts: [{ say: `**Look** at ${live} first` }, { call: 'read', arguments: { path: live } }] },
+    { parts: [{ say: `As code:\n\n\`\`\`html\n${live}\n\`\`\`` }] },
+  ]);
+  await bench.say(`What is ${live}`);
+
+  const agent = page.getByRole('article', { name: 'Agent' });
+  await agent.locator('pre', { hasText: live }).waitFor();
+  await agent.getByText(`Look at ${live} first`).waitFor();
+  await page.getByRole('group', { name: 'Read' }).getByRole('button', { name: 'Read' }).click();
+  await page.getByRole('group', { name: 'Read' }).getByText(`inside: ${live}`).waitFor();
+  await page.getByRole('article', { name: 'You' }).getByText(`What is ${live}`).waitFor();
+  await page.getByRole('navigation', { name: 'Sessions' }).getByRole('heading', { name: live }).waitFor();
+  assert.equal(await page.locator('img').count(), 0);
+  assert.deepEqual(bench.faults, []);
+});
+
+test('back to an earlier message, and from branch to branch', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, answer, see, say } = bench;
+  const message = (role, text) => page.getByRole('article', { name: role }).filter({ hasText: text });
+  const texts = async () => (await page.getByRole('article').allInnerTexts()).map((text) => text.trim());
+
+  await answer('It is red.');
+  await bench.begin('Which colour?');
+  await see('It is red.');
+  await answer('It is round.');
+  await say('Which shape?');
+  await see('It is round.');
+
+  await message('You', 'Which shape?').getByRole('button', { name: 'Edit' }).click();
+  await answer('It is small.');
+  await page.getByRole('textbox', { name: 'Edit' }).fill('Which size?');
+  await page.getByRole('textbox', { name: 'Edit' }).press('Enter');
+  await see('It is small.');
+  await page.getByRole('button', { name: 'Previous branch' }).click();
+  await see('It is round.');
+  assert.deepEqual(await texts(), ['Which colour?', 'It is red.', 'Which shape?', 'It is round.']);
+
+  await message('Agent', 'It is red.').getByRole('button', { name: 'Go on from here' }).click();
+  await message('Agent', 'It is round.').waitFor({ state: 'detached' });
+  await answer('It is heavy.');
+  await say('Which weight?');
+  await see('It is heavy.');
+  await see('3 of 3');
+  assert.deepEqual(await texts(), ['Which colour?', 'It is red.', 'Which weight?', 'It is heavy.']);
+  const { messages } = (await bench.requests()).at(-1).body;
+  assert.equal(messages.length, 3, 'The model reads the branch, and nothing else');
+  assert.deepEqual(bench.faults, []);
+});
+
+test('other tools, a message taken back, and a program that dies in the middle of an answer', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask, answer, see, say, press, message } = bench;
+
+  await answer('Good morning.');
+  await bench.begin('Hello');
+  await see('Good morning.');
+  await press('Tools');
+  await page.getByRole('checkbox', { name: 'bash' }).click();
+  await page.getByRole('checkbox', { name: 'bash', checked: false }).waitFor();
+  await page.keyboard.press('Escape');
+
+  const said = 'This is said before the program dies. '.repeat(4);
+  await ask('/script', { parts: [{ say: said }, { silence: true }] });
+  await say('Tell me more');
+  await see('This is said');
+  const { tools } = (await bench.requests()).at(-1).body;
+  assert.deepEqual(tools.map(({ name }) => name).sort(), ['edit', 'read', 'write']);
+  await say('And be quick');
+  await press('Take back');
+  await page.getByRole('button', { name: 'Take back' }).waitFor({ state: 'detached' });
+  assert.equal(await message.inputValue(), 'And be quick');
+
+  await bench.stop('SIGKILL');
+  await see('The connection to corvid is lost.');
+  await bench.restart();
+  await see('Interrupted. The agent does not remember this part.');
+  await page.getByText('The connection to corvid is lost.').waitFor({ state: 'detached' });
+  await page.getByText('This is said').waitFor();
+  assert.equal(await message.inputValue(), 'And be quick');
+  await answer('Here is the rest.');
+  await press('Go on');
+  await see('Here is the rest.');
+
+  await answer('');
+  await say('Is that all?');
+  await see('The model answered nothing.');
+
+  await page.reload();
+  await see('Good morning.');
+  await see('Here is the rest.');
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a new session opens although the server was quicker to list it', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, see } = bench;
+  await page.route('**/api/agent/new', async (route) => {
+    const response = await route.fetch();
+    await page.waitForResponse(/sessions\?details=1/);
+    await route.fulfill({ response });
+  });
+  await bench.answer('Good morning.');
+  await bench.begin('Hello');
+  await see('Good morning.');
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a long reply looks the same while it grows and when it is read again', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask, see } = bench;
+  const prose = (name) => `The ${name} reads its sensors every minute and keeps *all* that they say. `.repeat(12);
+  const reply = [
+    prose('first'),
+    '```npm install``` comes before all else.',
+    prose('second'),
+    '1. A step\n\n   ```sh\n   npm test\n   ```\n\n2. Another one',
+    prose('third'),
+    '~~~~md\n```\ninner\n```\n' + 'a line of the listing\n'.repeat(200) + '~~~~',
+    prose('fourth'),
+  ].join('\n\n');
+  await ask('/script', {
+    parts: [{ say: reply.slice(0, 3000), piece: 7 }, { pause: 50 }, { more: reply.slice(3000), piece: 50 }, { wait: 'seen' }],
+  });
+  await bench.begin('Explain it');
+  await see('The fourth reads');
+  const article = page.getByRole('article', { name: 'Agent' });
+  const look = () =>
+    article.evaluate((element) => ({
+      prose: [...element.querySelectorAll('p em')].length,
+      code: [...element.querySelectorAll('pre code')].map(({ textContent }) => textContent).join(''),
+      steps: element.querySelectorAll('ol > li').length,
+    }));
+  const growing = await look();
+  assert.equal(growing.prose, 48);
+  assert.equal(growing.steps, 2);
+  assert.match(growing.code, /^npm test\n```\ninner\n```\n(a line of the listing\n){200}$/);
+  await ask('/open/seen');
+  await article.and(page.locator('[aria-busy=false]')).waitFor();
+  assert.deepEqual(await look(), growing);
+  await page.reload();
+  await see('The fourth reads');
+  assert.deepEqual(await look(), growing);
+  assert.deepEqual(bench.faults, []);
+});

@@ -1,0 +1,320 @@
+// Settings, the list of sessions and the choice of a folder: under slow answers, refusals and the keyboard alone.
+import assert from 'node:assert/strict';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { openWorkbench, writeSession } from './workbench.mjs';
+
+/** Holds the first such request back, or its answer, until `release` is called. */
+async function holdFirst(page, method, path, { answer = false } = {}) {
+  let release;
+  let arrive;
+  const released = new Promise((resolve) => (release = resolve));
+  const arrived = new Promise((resolve) => (arrive = resolve));
+  let isFirst = true;
+  await page.route(path, async (route) => {
+    if (!isFirst || route.request().method() !== method) return route.fallback();
+    isFirst = false;
+    const response = answer ? await route.fetch() : undefined;
+    arrive();
+    await released;
+    await (response ? route.fulfill({ response }) : route.continue());
+  });
+  return { arrived, release };
+}
+
+/** From a conversation to the settings of what gives agents more abilities. */
+async function talkAndOpenServers({ page, answer, begin, see }) {
+  await answer('Good morning.');
+  await begin('Hello');
+  await see('Good morning.');
+  await page.getByRole('link', { name: 'Settings', exact: true }).click();
+  await page.getByRole('link', { name: 'Servers and skills' }).click();
+}
+
+const focused = (page) => page.evaluate(() => document.querySelector(':focus')?.textContent.trim() ?? 'nothing');
+
+test('settings show what is stored, and keep what is typed beside them', async (t) => {
+  let agent;
+  const bench = await openWorkbench({ prepare: (made) => (agent = made.agent) });
+  t.after(bench.close);
+  const { page, see, press } = bench;
+  const servers = () => JSON.parse(readFileSync(join(agent, 'models.json'), 'utf8')).providers;
+  const open = (name) => page.getByRole('link', { name, exact: true }).click();
+  await page.goto(bench.url + 'settings');
+
+  await open('Models');
+  const level = page.getByLabel('Thinking level');
+  const before = await level.inputValue();
+  await page.route('**/api/models/default', (route) => route.fulfill({ status: 500, json: { error: 'No room' } }));
+  await level.selectOption('max');
+  await see('No room');
+  assert.equal(await level.inputValue(), before);
+
+  await open('Agent');
+  const held = await holdFirst(page, 'PUT', '**/api/tools/settings');
+  await page.getByRole('checkbox', { name: 'read' }).click();
+  await held.arrived;
+  await page.getByRole('checkbox', { name: 'bash' }).click();
+  held.release();
+  for (const name of ['read', 'bash']) await page.getByRole('checkbox', { name, checked: false }).waitFor();
+  const most = page.getByLabel('At work at once, at most');
+  await most.fill('7');
+  const [stored] = await Promise.all([page.waitForResponse('**/api/subagents/settings'), most.press('Enter')]);
+  assert.equal((await stored.json()).maxConcurrent, 7);
+
+  await open('Models');
+  await page.locator('summary', { hasText: 'scripted' }).click();
+  for (const told of ['2 of 2', 'scripted has no new ones.']) {
+    await press('Look for new models');
+    await see(told);
+  }
+  await press('Add a server');
+  await page.getByLabel('Name', { exact: true }).fill('scripted');
+  await page.getByLabel('Address').fill(bench.modelUrl + '/v1');
+  await press('Add a key');
+  await page.getByLabel('API key', { exact: true }).fill('a-new-key');
+  await page.getByLabel('API key', { exact: true }).press('Enter');
+  await see('With a key');
+  assert.equal(await focused(page), 'Add a key');
+  assert.equal(await page.getByLabel('Name', { exact: true }).inputValue(), 'scripted');
+  await press('Find models');
+  await press('Test and use');
+  await see('There is a server named scripted already.');
+  assert.equal(servers().scripted.apiKey, 'a-key');
+  await page.getByLabel('Name', { exact: true }).fill('second');
+  await press('Test and use');
+  await page.getByLabel('Name', { exact: true }).waitFor({ state: 'detached' });
+  assert.deepEqual(Object.keys(servers()), ['scripted', 'second']);
+  assert.deepEqual(bench.faults, []);
+});
+
+test('what a project has of its own is used once somebody wants it', async (t) => {
+  let agent;
+  const bench = await openWorkbench({ prepare: (made) => (agent = made.agent) });
+  t.after(bench.close);
+  const { page, see, press } = bench;
+  await talkAndOpenServers(bench);
+  await press('Add an MCP server');
+  await page.getByRole('textbox', { name: 'Its command' }).fill('no-such-birds');
+  await page.getByRole('checkbox', { name: 'Only in project' }).first().click();
+  await press('Add');
+  await page.getByRole('checkbox', { name: 'project and all folders below it bring along', checked: false }).waitFor();
+  await page.getByRole('link', { name: 'Back to the sessions' }).click();
+  await see('This starts: no-such-birds');
+  await press('Use them');
+  await page.getByRole('button', { name: 'Use them' }).waitFor({ state: 'detached' });
+  assert.deepEqual(JSON.parse(readFileSync(join(agent, 'trust.json'), 'utf8')), { [bench.project]: true });
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a setting that cannot be shown leaves the others, and comes when it is tried again', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, see, press } = bench;
+  await page.route('**/api/tools/settings', (route) => route.fulfill({ json: {} }));
+  await page.goto(bench.url + 'settings/agent');
+  await see("This couldn't be shown.");
+  await page.getByRole('checkbox', { name: 'Missed prompt caches' }).waitFor();
+  await page.unroute('**/api/tools/settings');
+  await press('Try again');
+  await page.getByRole('checkbox', { name: 'bash' }).waitFor();
+});
+
+test('a setting is found by its name in the language of the page, and stays in sight', async (t) => {
+  const bench = await openWorkbench({ device: { locale: 'zh-CN' } });
+  t.after(bench.close);
+  const { page } = bench;
+  await page.goto(bench.url);
+  await page.getByLabel('文件夹').fill(bench.project);
+  await page.getByRole('textbox', { name: '消息' }).fill('好');
+  await page.keyboard.press('Enter');
+  await page.getByRole('article').first().waitFor();
+  await page.keyboard.press('Control+k');
+  const box = page.getByRole('combobox', { name: '搜索' });
+  await box.fill('模型');
+  await page.getByRole('option', { name: /^模型/ }).nth(1).waitFor();
+  // The servers above it take longer, and push it down.
+  await page.route('**/api/mcp*', async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    const servers = Array.from({ length: 40 }, (_, at) => ({ name: `s${at}`, scope: 'global', command: 'true', args: [] }));
+    await route.fulfill({ json: { servers } });
+  });
+  await box.fill('技能');
+  await box.press('Enter');
+  await page.getByText('s39').waitFor();
+  await page.waitForFunction(() => {
+    const { top, bottom } = document.activeElement.getBoundingClientRect();
+    return document.activeElement.closest('#skills') && top >= 0 && bottom <= innerHeight;
+  });
+  assert.deepEqual(bench.faults, []);
+});
+
+test('the keyboard goes on where it was in the list of sessions, whatever moves or goes there', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, see, press } = bench;
+  const sessions = page.getByRole('navigation', { name: 'Sessions' });
+  const named = (name) => page.getByRole('link', { name: new RegExp(`^${name}`) });
+  const row = (link) => sessions.getByRole('listitem').filter({ has: link });
+  const act = async (link, action) => {
+    await row(link).hover();
+    await row(link).getByRole('button', { name: 'Actions' }).click();
+    await press(action);
+  };
+
+  for (const name of ['wren', 'crane']) {
+    await bench.answer(`The ${name} sings.`);
+    await bench.begin(name);
+    await see(`The ${name} sings.`);
+  }
+  const input = page.getByRole('textbox', { name: 'Rename' });
+  const heading = (name) => page.getByRole('heading', { name });
+  await act(heading('project'), 'Rename');
+  await input.fill('Birds');
+  await input.press('Enter');
+  await heading('Birds').waitFor();
+  await page.reload();
+  await heading('Birds').waitFor();
+
+  await act(named('wren'), 'Rename');
+  await input.press('Escape');
+  assert.match(await focused(page), /^wren/);
+
+  await act(named('wren'), 'Rename');
+  await input.fill('A small');
+  // Someone else pins it: the row moves under the hands.
+  const id = await page.evaluate(async () => {
+    const { sessions } = await (await fetch('/api/sessions?details=1')).json();
+    const { id } = sessions.find(({ firstMessage }) => firstMessage === 'wren');
+    const body = JSON.stringify({ action: 'set', ids: [id], pinned: true });
+    await fetch('/api/sessions/ui-state', { method: 'POST', headers: { 'Content-Type': 'application/json' }, body });
+    return id;
+  });
+  await see('Pinned');
+  await page.keyboard.type(' bird');
+  await page.keyboard.press('Enter');
+  await row(named('A small bird')).waitFor();
+  assert.match(await focused(page), /^A small bird/);
+
+  await page.goto(`${bench.url}sessions/${id}`);
+  await see('The wren sings.');
+  await act(named('A small bird'), 'Fork');
+  await page.waitForURL((url) => !url.href.endsWith(id));
+  await see('The wren sings.');
+  await act(page.locator(`a[href$="${id}"]`), 'Delete');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await page.getByLabel('Folder').waitFor();
+  assert.equal(await sessions.locator('a[href^="/sessions"]').count(), 1);
+  assert.deepEqual(bench.faults, []);
+});
+
+test('the list says how runs ended that nobody has looked at', async (t) => {
+  const reply = (stopReason, content = []) => ({ role: 'assistant', content, stopReason });
+  const asks = reply('toolUse', [{ type: 'toolCall', id: 'a', name: 'bash', arguments: {} }]);
+  const says = (text) => ({ role: 'toolResult', toolCallId: 'a', content: [{ type: 'text', text }] });
+  const runs = {
+    wren: [[reply('stop')], 'done'],
+    crane: [[reply('error')], 'failed'],
+    heron: [[reply('aborted')], 'stopped'],
+    stork: [[asks, says('Command aborted')], 'stopped'],
+    finch: [[asks, says('fine')], 'interrupted'],
+    robin: [[], 'interrupted'],
+  };
+  const bench = await openWorkbench({
+    prepare: (places) => {
+      for (const [name, [answer]] of Object.entries(runs))
+        writeSession(places, name, [{ role: 'user', content: name }, ...answer]);
+    },
+  });
+  t.after(bench.close);
+  const { page, ask, see } = bench;
+  const row = (name) => page.getByRole('navigation', { name: 'Sessions' }).getByRole('link', { name });
+  await page.goto(bench.url);
+  for (const [name, [, ending]] of Object.entries(runs)) await row(`${name} ${ending}`).waitFor();
+
+  await row('crane').click();
+  await ask('/script', { parts: [{ say: 'It sings.' }, { wait: 'left' }] });
+  await bench.begin('thrush');
+  await see('It sings.');
+  await row('wren').click();
+  await row('thrush working').waitFor();
+  await ask('/open/left');
+  await row('thrush done').waitFor();
+  await page.reload();
+  await row('thrush done').waitFor();
+  for (const name of ['wren', 'crane']) await row(new RegExp(`^${name}( now| 1m)?$`)).waitFor();
+  assert.deepEqual(bench.faults, []);
+});
+
+test('the folder that was opened last shows, and the keyboard stays in the list', async (t) => {
+  const prepare = ({ project }) => ['a', 'b'].forEach((name) => mkdirSync(join(project, name)));
+  const bench = await openWorkbench({ prepare });
+  t.after(bench.close);
+  const { page, press } = bench;
+  await page.goto(bench.url);
+  await page.getByLabel('Folder').fill(bench.project);
+  await press('Browse');
+  const held = await holdFirst(page, 'GET', '**/api/cwd/browse*', { answer: true });
+  await press('a');
+  await held.arrived;
+  await press('b');
+  const shown = page.locator('code');
+  await shown.getByText(join(bench.project, 'b')).waitFor();
+  assert.match(await focused(page), /Parent folder/);
+  const late = page.waitForResponse((response) => response.url().endsWith('a'));
+  held.release();
+  await (await late).finished();
+  assert.equal(await shown.textContent(), join(bench.project, 'b'));
+  await press('Use this folder');
+  assert.equal(await page.evaluate(() => document.activeElement.value), join(bench.project, 'b'));
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a server of tools is added and tried, and an open conversation uses it', async (t) => {
+  const bench = await openWorkbench({
+    prepare: ({ agent }) => {
+      mkdirSync(join(agent, 'skills/lost'), { recursive: true });
+      writeFileSync(join(agent, 'skills/lost/SKILL.md'), 'Without a description.');
+    },
+  });
+  t.after(bench.close);
+  const { page, ask, see, say, press } = bench;
+  const server = join(bench.project, 'birds.mjs');
+  const tool = { name: 'name.bird', inputSchema: { type: 'object', properties: {} } };
+  const answers = {
+    initialize: { protocolVersion: '2024-11-05', capabilities: { tools: {} }, serverInfo: { name: 'b', version: '1' } },
+    'tools/list': { tools: [tool, tool] }, // some name one twice
+    'tools/call': { content: [{ type: 'text', text: 'BIRD' }] },
+  };
+  writeFileSync(
+    server,
+    `import { createInterface } from 'node:readline';
+     const answers = ${JSON.stringify(answers).replace('"BIRD"', 'process.env.BIRD')};
+     createInterface({ input: process.stdin }).on('line', (line) => {
+       const { id, method } = JSON.parse(line);
+       if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: answers[method] ?? {} }));
+     });`,
+  );
+  await talkAndOpenServers(bench);
+  await see('lost/SKILL.md (description is required)');
+  await press('Add an MCP server');
+  const entry = page.getByRole('textbox', { name: 'Its command' });
+  await entry.fill('"far": {"serverUrl": "http://127.0.0.1/"}');
+  await press('Add');
+  await see('far has neither "command" nor "url"');
+  await entry.fill(`BIRD="a wren" node "${server}"`);
+  await page.getByRole('textbox', { name: 'Name' }).fill('our birds');
+  await press('Add');
+  await press('Test');
+  await see('name.bird');
+  await page.getByRole('link', { name: 'Back to the sessions' }).click();
+  await press('Take them over');
+  await page.getByRole('button', { name: 'Take them over' }).waitFor({ state: 'detached' });
+  await ask('/script', [{ parts: [{ call: 'mcp__our_birds__name_bird', arguments: {} }] }, { parts: [{ say: 'Heard.' }] }]);
+  await say('Name a bird');
+  await see('Heard.');
+  await page.getByRole('button', { name: 'name bird, our birds' }).click();
+  await see('a wren');
+  assert.deepEqual(bench.faults, []);
+});
