@@ -105,11 +105,11 @@ void Reply::finish(const ModelCost& cost) {
   sender_.push_event(terminal_event(std::move(message)));
 }
 
-void Reply::fail(const Error& error) {
+void Reply::fail(const Error& error, std::chrono::milliseconds asked_wait) {
   message.stop_reason = error.kind == ErrorKind::cancelled ? StopReason::aborted : StopReason::error;
   message.error_message =
       request_headers_ ? http::hide_credentials(error.message, *request_headers_) : error.message;
-  message.asked_wait = std::max(message.asked_wait, find_asked_wait(error.message));
+  message.asked_wait = std::max(asked_wait, find_asked_wait(error.message));
   flush();
   sender_.push_event(terminal_event(std::move(message)));
 }

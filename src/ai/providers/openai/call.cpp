@@ -77,10 +77,7 @@ AssistantEventStream start_call(std::string_view api, const Model& model, const 
         response = send_with_retry(*changed, send, sender.token());
     if (!response && response.error().kind == ErrorKind::invalid)
       return reply.fail({"failed to encode request: " + response.error().message});
-    if (!response) {
-      reply.message.asked_wait = response.error().asked_wait;
-      return reply.fail(response.error());
-    }
+    if (!response) return reply.fail(response.error(), response.error().asked_wait);
     reply.start();
     SseReader events(*std::move(response), reply, sender.token());
     call.read(reply, model, events);
