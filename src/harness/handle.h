@@ -61,6 +61,8 @@ class HarnessHandle {
   Result<QueuedTexts> queued_messages() const;
   /// Takes what people wrote out of the steering and the follow-up queue, and returns it.
   Result<QueuedTexts> clear_queue();
+  /// What else waits there, such as reports, joins the conversation without a run.
+  Result<> append_queued_reports();
   void set_queue_modes(const QueueModes& modes);
   /// Takes up what still waits at a harness that is closed. It comes first here.
   void take_over_queues(const HarnessHandle& closed);

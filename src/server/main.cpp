@@ -4,8 +4,10 @@
 
 #include "base/log.h"
 #include "base/task.h"
+#include "base/text.h"
 #include "base/time.h"
 #include "core/agent/live_sessions.h"
+#include "core/terminals/shell.h"
 #include "http/server.h"
 #include "os/child_guard.h"
 #include "os/env_text.h"
@@ -13,6 +15,7 @@
 #include "os/ip_address.h"
 #include "os/memory.h"
 #include "os/process.h"
+#include "os/search_path.h"
 #include "os/signals.h"
 #include "os/spawn.h"
 #include "os/standard_streams.h"
@@ -135,6 +138,8 @@ int serve(const Cli& cli) {
     return 2;
   }
   state.port = (*server)->port();
+  // Nobody has typed our name in a shell that knows all of the person's programs.
+  if (!env_text("TERM")) learn_search_path(choose_terminal_shell(), chores);
   write_status_line("listening addr=" + (*server)->address());
   const std::string address = browser_address(**server, options.host);
   log_info("corvid", "Corvid is running at http://" + address);
@@ -163,9 +168,12 @@ int main(int argument_count, char** arguments) {
   set_log_output(write_output_without_waiting);
   return_large_blocks();
   set_log_filter(env_text("CORVID_LOG").value_or("corvid=info,http=warn"));
-  // It may change our environment, which no thread may read meanwhile.
+  const auto& options = std::get<server::Cli>(cli);
+  // These change our environment, which no thread may read meanwhile. A program in a terminal of ours would
+  // take our own port for the one that it should listen on.
+  if (parse_unsigned(env_text("PORT").value_or("")) == options.port) unsetenv("PORT");
   server::discover_nimbo_runtime();
-  const int status = server::serve(std::get<server::Cli>(cli));
+  const int status = server::serve(options);
   if (TaskGroup::left_behind() > 0) end_now(status);
   return status;
 }

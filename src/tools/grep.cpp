@@ -200,6 +200,7 @@ const BuiltinTool grep_tool{
         "Skips `.git/` directories. Output is truncated to 100 matches or 50KB (whichever is hit first). "
         "Long lines are truncated to 500 chars.",
     .parameters = tool_input_schema<GrepInput>,
+    .reach = ToolReach::Kind::looks_at_files,
     .summary = "Search file contents for patterns (respects .gitignore)",
     .run = run_grep,
 };
