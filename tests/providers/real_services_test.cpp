@@ -47,6 +47,23 @@ TEST_F(RealServices, GetBackWhatTheyWantWithTheirCalls) {
   }
 }
 
+TEST_F(RealServices, TakeToolsWhateverTheirSchemasSay) {
+  const Json odd = parse_json(R"({"anyOf":[{"properties":{"ids":{"type":"array"}}},{"$ref":"#/$defs/a"}],)"
+                              R"("$defs":{"a":{"properties":{"name":{"type":"string"}}}}})")
+                       .value();
+  ModelScript script;
+  script.set_last_answer(ModelReply{{Say{"done"}}});
+  const ModelServer server(script);
+  for (const std::string_view api : all_apis) {
+    const ProviderContext context{.messages = {user_says("Hello")},
+                                  .tools = {{.name = "odd", .parameters = odd}}};
+    EXPECT_EQ(ask(model_at(api, server.url("")), context).final_message()->error_message, std::nullopt)
+        << api;
+    const auto sent = server.request(server.request_count() - 1);
+    EXPECT_THAT(sent->body, testing::AllOf(testing::HasSubstr("ids"), testing::HasSubstr("name")));
+  }
+}
+
 // Nobody has said that the model reads pictures. Only its service knows.
 TEST_F(RealServices, GetNotesInPlaceOfPicturesThatTheyRefuse) {
   std::vector<std::string> asked;

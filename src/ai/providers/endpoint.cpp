@@ -25,10 +25,11 @@ void set_missing(auto& option, auto value) {
   if (!option) option = value;
 }
 
-OpenaiCompletionsCompat mistral_switches(const Model& model) {
+OpenaiCompletionsCompat own_switches(Maker maker, const Model& model) {
   OpenaiCompletionsCompat switches = compat_of<OpenaiCompletionsCompat>(model);
-  set_missing(switches.supports_usage_in_streaming, false);  // it tells the usage unasked
   set_missing(switches.max_tokens_field, MaxTokensField::max_tokens);
+  if (maker == Maker::google) return switches;
+  set_missing(switches.supports_usage_in_streaming, false);  // it tells the usage unasked
   set_missing(switches.requires_assistant_after_tool_result, true);
   set_missing(switches.supports_reasoning_effort, !model.thinking_level_map.empty());
   return switches;
@@ -54,8 +55,9 @@ Model as_asked(Model model) {
   Endpoint endpoint = find_endpoint(model.api, model.base_url);
   model.api = std::move(endpoint.api);
   model.base_url = std::move(endpoint.base_url);
-  if (model.api == model_api::openai_completions && maker_at(model.base_url) == Maker::mistral)
-    model.compat = mistral_switches(model);
+  const Maker maker = maker_at(model.base_url);
+  if (model.api == model_api::openai_completions && (maker == Maker::google || maker == Maker::mistral))
+    model.compat = own_switches(maker, model);
   return model;
 }
 

@@ -55,7 +55,8 @@ Result<OneShotAnswer> ask_model(const AgentPaths& paths, Model model, const OneS
   StreamOptions options{.headers = own_headers(model),
                         .max_tokens = question.max_tokens + (model.reasoning ? room_for_thinking : 0),
                         .cancel = cancel,
-                        .cache_retention = CacheRetention::none};
+                        .cache_retention = CacheRetention::none,
+                        .asked_by_program = true};
   if (auto key = model_api_key(paths, model.provider, model.id, cancel))
     use_api_key(options, *std::move(key));
   const UserMessage message{.content = SharedText(question.text), .timestamp = now_ms()};

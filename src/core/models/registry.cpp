@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <set>
 
-#include "ai/providers/endpoint.h"
 #include "ai/providers/http_provider.h"
 #include "core/models/catalog.h"
 #include "core/models/credentials.h"
@@ -104,7 +103,7 @@ ModelStore make_store(const Models& models, const Settings& settings,
   for (const auto& model : models) {
     const std::string key = fmt::format("{}:{}", model->provider, model->id);
     const auto custom_name = custom_names.find(model->provider);
-    if (speaks_protocol(find_endpoint(model->api, model->base_url).api))
+    if (speaks_protocol(model->api))
       spoken.insert(model_key(model->provider, model->id));
     store.names[key] = model->name;
     store.thinking_levels[key] = thinking_levels(*model);

@@ -23,7 +23,8 @@ StreamOptions summary_stream_options(const SummarizerContext& context, double sh
   const uint64_t most = context.model.max_tokens;
   StreamOptions options{.max_tokens = most != 0 ? std::min(budget, most) : budget,
                         .cache_key = time_uuid(),  // has nothing in common with the session's requests
-                        .cancel = context.cancel};
+                        .cancel = context.cancel,
+                        .asked_by_program = true};
   if (context.model.reasoning && context.thinking_level != ThinkingLevel::off)
     options.reasoning = context.thinking_level;
   return merge_stream_options(context.stream, std::move(options));

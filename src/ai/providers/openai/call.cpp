@@ -49,10 +49,11 @@ std::optional<http::Headers> make_headers(const HttpProviderSettings& settings, 
   return headers;
 }
 
-void add_copilot_headers(http::ClientRequest& request, const Model& model, const ProviderContext& context) {
+void add_copilot_headers(http::ClientRequest& request, const Model& model, const ProviderContext& context,
+                         const StreamOptions& options) {
   if (model.provider != "github-copilot") return;
-  const bool asked =
-      !context.messages.empty() && std::holds_alternative<UserMessage>(*context.messages.back());
+  const bool asked = !options.asked_by_program && !context.messages.empty() &&
+                     std::holds_alternative<UserMessage>(*context.messages.back());
   const auto add = [&](const char* name, const char* value) {
     if (!request.headers.has(name)) request.headers.add(name, value);
   };

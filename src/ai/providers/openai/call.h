@@ -20,7 +20,8 @@ std::optional<http::Headers> make_headers(const HttpProviderSettings& settings, 
 
 /// GitHub Copilot charges for what people ask, not for each step of a task, and reads pictures only when it
 /// is told of them. Other services get nothing.
-void add_copilot_headers(http::ClientRequest& request, const Model& model, const ProviderContext& context);
+void add_copilot_headers(http::ClientRequest& request, const Model& model, const ProviderContext& context,
+                         const StreamOptions& options);
 
 struct Call {
   /// Or the reason why there is none.

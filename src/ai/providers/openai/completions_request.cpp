@@ -289,7 +289,7 @@ Result<http::ClientRequest> make_completions_request(const HttpProviderSettings&
   http::ensure_user_agent_header(*headers);
   auto request = json_request(completions_url(model.base_url), *std::move(headers),
                               write_body(model, context, options, pictures), options);
-  add_copilot_headers(request, model, context);
+  add_copilot_headers(request, model, context, options);
   return request;
 }
 

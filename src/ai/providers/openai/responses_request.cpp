@@ -90,7 +90,7 @@ Result<http::ClientRequest> make_responses_request(const HttpProviderSettings& s
   if (!headers) return fail("No API key");
   auto request = json_request(responses_url(model.base_url), *std::move(headers),
                               write_body(model, context, options), options);
-  add_copilot_headers(request, model, context);
+  add_copilot_headers(request, model, context, options);
   return request;
 }
 
