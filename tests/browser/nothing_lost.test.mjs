@@ -161,7 +161,7 @@ test('an odd message of another program hides none of the others', async (t) => 
   const unexpected = { role: 'assistant', content: 'Its notice is none', transcriptNotices: [null] };
   const prepare = (places) => {
     writeSession(places, 'odd', messages);
-    writeSession(places, 'worse', messages.toSpliced(1, 0, unexpected));
+    writeSession(places, 'worse', [messages[0], unexpected, ...messages.slice(1)]);
   };
   const bench = await openWorkbench({ prepare });
   t.after(bench.close);
