@@ -333,9 +333,9 @@ export const texts = {
   proxyNone: ['None', '无', '無'],
   trust: ["The current project's own settings", '当前项目自身的设置', '目前專案自身的設定'],
   trustThis: [
-    'Use the settings, skills and servers that {0} brings along',
-    '使用 {0} 自带的设置、技能和服务器',
-    '使用 {0} 自帶的設定、技能和伺服器',
+    'Use the settings, skills and servers that {0} and all folders below it bring along, now and later',
+    '使用 {0} 及其所有子文件夹自带的设置、技能和服务器，包括以后新增的',
+    '使用 {0} 及其所有子資料夾自帶的設定、技能和伺服器，包括日後新增的',
   ],
   trustStarts: ['This starts: {0}', '这会启动：{0}', '這會啟動：{0}'],
   trustNothing: ['{0} brings none along.', '{0} 没有自带设置。', '{0} 沒有自帶設定。'],

@@ -16,7 +16,7 @@ struct CancelToken::State {
 CancelToken::CancelToken() : state_(std::make_shared<State>()) {}
 
 const CancelToken& CancelToken::none() {
-  static const CancelToken token;
+  static const CancelToken& token = *new CancelToken;  // threads that outlive main still look at it
   return token;
 }
 

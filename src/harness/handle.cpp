@@ -1,24 +1,12 @@
 #include "harness/handle.h"
 
-#include "base/time.h"
 #include "harness/error.h"
 #include "harness/run/context_messages.h"
 
 namespace corvid {
-namespace {
-
-SharedMessage user_message(UserContent content) {
-  return std::make_shared<const AgentMessage>(
-      UserMessage{.content = std::move(content), .timestamp = now_ms()});
-}
-
-}  // namespace
 
 Result<RunOutcome> HarnessHandle::prompt(const std::string& text, std::vector<ImageContent> images) {
-  if (images.empty()) return prompt_messages({user_message(SharedText(text))});
-  std::vector<Content> content{TextContent{.text = text}};
-  std::ranges::move(images, std::back_inserter(content));
-  return prompt_messages({user_message(std::move(content))});
+  return prompt_messages({new_user_message(text, std::move(images))});
 }
 
 Result<RunOutcome> HarnessHandle::prompt_messages(std::vector<SharedMessage> messages) {
@@ -134,6 +122,12 @@ Result<QueuedTexts> HarnessHandle::clear_queue() {
       if (const auto* image = std::get_if<ImageContent>(&block)) texts.images.push_back(*image);
   }
   return texts;
+}
+
+Result<> HarnessHandle::append_queued_reports() {
+  harness_->queues(harness_->lock_admission()).leave_to_context();
+  TRY(flush_pending_context(*harness_));
+  return {};
 }
 
 void HarnessHandle::take_over_queues(const HarnessHandle& closed) {

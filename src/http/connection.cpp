@@ -30,6 +30,17 @@ Response error_answer(std::string_view cause) {
   return {500, {{"Content-Type", "application/json"}}, body += '}'};
 }
 
+std::string sender_of(const asio::ip::tcp::socket& socket) {
+  boost::system::error_code ignored;
+  const asio::ip::address address = socket.remote_endpoint(ignored).address();
+  if (address.is_v4()) return address.to_string();
+  if (address.to_v6().is_v4_mapped())
+    return asio::ip::make_address_v4(asio::ip::v4_mapped, address.to_v6()).to_string();
+  auto bytes = address.to_v6().to_bytes();
+  std::fill(bytes.begin() + bytes.size() / 2, bytes.end(), 0);
+  return asio::ip::address_v6(bytes).to_string();
+}
+
 int64_t milliseconds_since(Connection::Clock::time_point start) {
   return std::chrono::duration_cast<std::chrono::milliseconds>(Connection::Clock::now() - start).count();
 }
@@ -55,6 +66,7 @@ Connection::Connection(ServerCore& core, IoThread& thread, asio::ip::tcp::socket
       socket_(std::move(socket)),
       gone_(request_.gone),
       reader_(request_, core.options.body_limit) {
+  request_.sender = sender_of(socket_);
   core_.open.add();
 }
 
@@ -508,7 +520,8 @@ void Connection::log_request() const {
 
 void Connection::log_answer(LogLevel level, std::string_view stage) const {
   if (!log_enabled(level, log_target)) return;
-  log(level, log_target, stage,
+  const std::string& reason = response_.reason;
+  log(level, log_target, reason.empty() ? std::string(stage) : fmt::format("{}: {}", stage, reason),
       {{"method", request_.method},
        {"path", request_.path},
        {"status", response_.status},

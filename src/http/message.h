@@ -58,7 +58,11 @@ struct Request {
   std::string path;   // as sent, still percent-encoded, without the query
   std::string query;  // after "?", as sent
   Headers headers;
-  std::string body;  // read whole before the handler runs
+  /// Its other end: an IPv4 address, or the first half of an IPv6 address, whose second half is the sender's
+  /// to choose.
+  std::string sender;
+  size_t body_limit = 0;  // the server's; who admits the request may lower it
+  std::string body;       // read whole before the handler runs
   /// Values of the pattern's "{name}" and "{*name}" parts, percent-decoded, in order.
   std::vector<std::string> parameters;
   /// Fires when the client has gone or the server stops. A token of the connection: it may also
@@ -108,6 +112,7 @@ struct Response {
   std::variant<std::string, std::shared_ptr<const std::string>, StaticBody, FileBody, StreamBody,
                WebSocketBody>
       body;
+  std::string reason = {};  // of a failure, for the log
 };
 
 Response text_response(int status, std::string text);  // text/plain; charset=utf-8

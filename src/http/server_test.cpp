@@ -85,12 +85,15 @@ TEST(Server, RefusesABodyWhileItIsStillBeingSent) {
   const auto server = serve([&](Request& request) { return ++handled, echo(request); },
                             {.body_limit = 100'000, .admit = [](Request& request) -> std::optional<Response> {
                                if (request.path == "/closed") return text_response(403, "no");
+                               if (request.path == "/narrow") request.body_limit = 1000;
                                return std::nullopt;
                              }});
   const std::string too_much(20'000'000, 'x');
   const std::pair<std::string, std::string_view> cases[] = {
       {"POST / HTTP/1.1\r\nContent-Length: 20000000\r\n\r\n", "413 Payload Too Large"},
       {"POST / HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n1312D00\r\n", "413 Payload Too Large"},
+      {"POST /narrow HTTP/1.1\r\nContent-Length: 1001\r\n\r\n", "413 Payload Too Large"},
+      {"POST /narrow HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n3E9\r\n", "413 Payload Too Large"},
       {"POST /closed HTTP/1.1\r\nContent-Length: 20000000\r\n\r\n", "403 Forbidden"},
   };
   for (const auto& [head, status] : cases) {

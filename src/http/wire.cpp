@@ -20,7 +20,7 @@ std::string_view view(beast::string_view text) {
 
 class Parser : public beast::http::basic_parser<true> {
  public:
-  Parser(Request& request, size_t body_limit) : request_(request), body_limit_(body_limit) {
+  explicit Parser(Request& request) : request_(request) {
     header_limit(head_limit);
     basic_parser::body_limit(boost::none);  // the head is judged before the size of the body
   }
@@ -79,7 +79,7 @@ class Parser : public beast::http::basic_parser<true> {
   }
 
   size_t on_body_impl(beast::string_view bytes, error_code& error) override {
-    if (bytes.size() > body_limit_ - request_.body.size()) {
+    if (bytes.size() > request_.body_limit - request_.body.size()) {
       error = beast::http::error::body_limit;
       return 0;
     }
@@ -94,7 +94,6 @@ class Parser : public beast::http::basic_parser<true> {
   void on_finish_impl(error_code&) override {}
 
   Request& request_;
-  const size_t body_limit_;
   size_t head_size_ = 0;
   std::string host_;  // from the target
   bool has_host_ = false;
@@ -140,7 +139,8 @@ void RequestReader::reset() {
   request.headers = {};
   std::string().swap(request.body);  // an assignment would keep its memory
   request.parameters.clear();
-  impl_->parser.emplace(request, impl_->body_limit);
+  request.body_limit = impl_->body_limit;
+  impl_->parser.emplace(request);
 }
 
 RequestReader::Event RequestReader::read(std::string_view& input) {
@@ -170,7 +170,7 @@ bool RequestReader::head_complete() const {
   return impl_->parser->is_header_done();
 }
 bool RequestReader::body_too_large() const {
-  return impl_->parser->content_length().value_or(0) > impl_->body_limit;
+  return impl_->parser->content_length().value_or(0) > impl_->request.body_limit;
 }
 bool RequestReader::keep_alive() const {
   return impl_->parser->keep_alive();

@@ -13,6 +13,12 @@ extern "C" [[gnu::visibility("default")]] int vips_semaphore_down_timeout(VipsSe
   return vips_semaphore_down(work);
 }
 
+// The library sets a variable when it starts. Other threads read the environment meanwhile, and what they
+// start would inherit it.
+extern "C" [[gnu::visibility("default")]] gboolean g_setenv(const gchar*, const gchar*, gboolean) {
+  return TRUE;
+}
+
 namespace corvid {
 namespace {
 

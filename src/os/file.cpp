@@ -27,7 +27,7 @@ Result<FileInfo> info_at(int folder, const char* path, int flags) {
   struct stat info;
   if (::fstatat(folder, path, &info, flags) != 0) return fail_system();
   return FileInfo{kind_of(info.st_mode), static_cast<uint64_t>(info.st_size),
-                  info.st_mtim.tv_sec * 1000 + info.st_mtim.tv_nsec / 1'000'000};
+                  info.st_mtim.tv_sec * 1000 + info.st_mtim.tv_nsec / 1'000'000, info.st_uid};
 }
 
 bool has_kind(const std::string& path, FileKind kind) {
@@ -156,6 +156,10 @@ Result<> put_in_place(const std::string& target, std::string_view content,
 }
 
 }  // namespace
+
+bool FileInfo::is_ours() const {
+  return owner == ::geteuid() || owner == 0;
+}
 
 Result<FileInfo> file_info(const std::string& path) {
   return info_at(AT_FDCWD, system_path(path), 0);

@@ -19,6 +19,10 @@ struct FileInfo {
   FileKind kind;
   uint64_t size;
   int64_t modified_ms;  // since 1970
+  uint32_t owner;       // the user's number
+
+  /// It belongs to the user in whose name we run, or to root.
+  bool is_ours() const;
 };
 
 struct FolderEntry {

@@ -61,7 +61,8 @@ Result<StagingFolder> StagingFolder::make(const std::string& parent) {
     return fail(made.error().kind, "{}: {}", to_utf8(parent), made.error().message);
   remove_abandoned(parent);
   std::string path = join_path(parent, std::string(name_start) + random_uuid());
-  TRY(create_folder(path));
+  // Private repositories are made ready in folders that everybody may enter.
+  TRY(create_folder(path, secret_folder_mode));
   Descriptor lock = lock_folder(path);
   // Some file systems have no such locks. There, what a kill leaves stays.
   if (!lock && !exists(path)) return fail(ErrorKind::busy, "{} was removed by another program", path);

@@ -12,13 +12,6 @@ bool is_api_path(std::string_view path) {
   return path == "/api" || path.starts_with("/api/");
 }
 
-struct ProjectQuery {
-  std::optional<std::string> cwd;
-  static const FieldList fields;
-};
-constexpr Field project_query_fields[]{field<&ProjectQuery::cwd>("cwd")};
-constexpr FieldList ProjectQuery::fields = project_query_fields;
-
 /// What is asked about a project looks into its folder. A browser has few connections, and some that wait for
 /// ever would hold up all that it asks.
 Result<void, http::Response> expect_project_disk(const http::Request& request) {
@@ -30,6 +23,9 @@ Result<void, http::Response> expect_project_disk(const http::Request& request) {
 }  // namespace
 
 void apply_response_headers(std::string_view path, http::Headers& headers) {
+  // Browsers then keep the bytes from pages of other ports. Without HTTPS they don't say where a request
+  // comes from, and to them a port is no other site.
+  headers.set("Cross-Origin-Resource-Policy", "same-origin");
   const bool api = path.starts_with("/api/");
   if (api && path.ends_with("/events")) headers.set("Deprecation", "true");
 
@@ -50,7 +46,7 @@ App::App(AppState& state) : state_(state), routes_(all_routes()) {
   for (const Route& route : routes_) router_.add(route.method, route.path);
 }
 
-std::optional<http::Response> App::admit(const http::Request& request) const {
+std::optional<http::Response> App::admit(http::Request& request) const {
   return access_guard(state_, request);
 }
 

@@ -10,7 +10,7 @@
 
 namespace corvid::server {
 
-/// Sets the headers that depend on the path, in place of any that the handler gave.
+/// Sets the headers that all answers have or that depend on the path, in place of any that the handler gave.
 void apply_response_headers(std::string_view path, http::Headers& headers);
 
 /// A request passes the access guard, then reaches its route or one of the two fallbacks: the
@@ -20,7 +20,7 @@ class App {
   explicit App(AppState& state);
 
   /// The guard's refusal, before the body is read.
-  std::optional<http::Response> admit(const http::Request& request) const;
+  std::optional<http::Response> admit(http::Request& request) const;
   http::Response handle(http::Request& request) const;
   /// The handler of this request never waits.
   bool immediate(const http::Request& request) const;

@@ -1,5 +1,6 @@
 #include "server/auth.h"
 
+#include "base/log.h"
 #include "base/text.h"
 #include "os/ip_address.h"
 #include "server/responses.h"
@@ -9,6 +10,11 @@ namespace corvid::server {
 namespace {
 
 constexpr std::string_view basic_user = "nimbo";
+
+// What public paths take of people who haven't logged in.
+constexpr size_t stranger_body_limit = 64 << 10;
+
+constexpr size_t most_refusals_told = 50;
 
 // Sign-in services send the browser here.
 constexpr std::string_view oauth_callback_path = "/api/mcp/oauth/callback";
@@ -42,8 +48,8 @@ bool is_local_network_address(std::string_view name) {
          is_ipv4_address(std::string(name));
 }
 
-bool has_session_cookie(const AppState& state, const http::Headers& headers) {
-  const auto cookies = headers.find_text("Cookie");
+bool has_session_cookie(const AppState& state, const http::Request& request) {
+  const auto cookies = request.headers.find_text("Cookie");
   if (!cookies) return false;
   for (std::string_view cookie : split(*cookies, ';')) {
     cookie = trim(cookie);
@@ -54,15 +60,29 @@ bool has_session_cookie(const AppState& state, const http::Headers& headers) {
   return false;
 }
 
-bool has_basic_credentials(const AppState& state, const http::Headers& headers) {
+bool has_basic_credentials(AppState& state, const http::Request& request) {
   constexpr std::string_view scheme = "Basic ";
-  const auto header = headers.find_text("Authorization");
+  const auto header = request.headers.find_text("Authorization");
   if (!state.password || !header || !header->starts_with(scheme)) return false;
-  const auto credentials = base64_decode(header->substr(scheme.size()));
-  if (!credentials) return false;
-  const size_t colon = credentials->find(':');
-  return colon != std::string::npos && credentials->substr(0, colon) == basic_user &&
-         equals_in_constant_time(credentials->substr(colon + 1), *state.password);
+  const std::string given = base64_decode(header->substr(scheme.size())).value_or("");
+  const std::string right = fmt::format("{}:{}", basic_user, *state.password);
+  const LoginAttempt attempt = state.header_throttle.with([&](LoginThrottle& throttle) {
+    return throttle.attempt(request.sender, given, right, std::chrono::steady_clock::now());
+  });
+  if (attempt.outcome == LoginAttempt::Outcome::wrong && attempt.wait == shortest_login_wait)
+    log_warn("corvid::auth",
+             "Somebody guesses passwords in request headers, and has to wait between them from now on",
+             {{"address", request.sender}});
+  return attempt.outcome == LoginAttempt::Outcome::accepted;
+}
+
+/// Each name is told once. Any page can cause such lines, so there is a limit.
+void tell_refusal(AppState& state, std::string_view message, std::string_view key, std::string_view name) {
+  const std::string text(first_bytes(name, 200));
+  const bool is_new = state.refusals_told.with([&](std::set<std::string>& told) {
+    return told.size() < most_refusals_told && told.insert(fmt::format("{} {}", key, text)).second;
+  });
+  if (is_new) log_warn("corvid::auth", message, {{key, text}});
 }
 
 }  // namespace
@@ -92,7 +112,9 @@ bool site_is_allowed(const http::Request& request) {
     return request.headers.get(name) == value;
   };
   if (!says("Sec-Fetch-Site", "cross-site") || request.path == oauth_callback_path) return true;
-  const bool opens_page = says("Sec-Fetch-Mode", "navigate") && says("Sec-Fetch-Dest", "document");
+  const bool opens_page = says("Sec-Fetch-Mode", "navigate") &&
+                          // The console's service worker asks in the browser's place.
+                          (says("Sec-Fetch-Dest", "document") || says("Sec-Fetch-Dest", "empty"));
   return opens_page && request.method == "GET" && !request.path.starts_with("/api/");
 }
 
@@ -101,16 +123,44 @@ bool is_public_path(std::string_view path) {
          path.starts_with("/icons/");
 }
 
-bool read_auth_cookie(const AppState& state, const http::Headers& headers) {
-  return has_session_cookie(state, headers) || has_basic_credentials(state, headers);
+bool read_auth_cookie(AppState& state, const http::Request& request) {
+  return has_session_cookie(state, request) || has_basic_credentials(state, request);
 }
 
-std::optional<http::Response> access_guard(const AppState& state, const http::Request& request) {
-  if (!host_is_allowed(state, request.headers)) return json_error_response(403, "Untrusted host");
-  if (!origin_is_allowed(request.headers) || !site_is_allowed(request))
+CancelToken end_of_login(const AppState& state, const http::Request& request) {
+  if (!has_session_cookie(state, request)) return CancelToken::none();
+  return state.login_end.with([](const CancelToken& end) { return end; });
+}
+
+void end_login(AppState& state, const http::Request& request) {
+  if (has_session_cookie(state, request))
+    state.login_end.with([](CancelToken& end) { return std::exchange(end, {}); }).cancel();
+}
+
+std::optional<http::Response> access_guard(AppState& state, http::Request& request) {
+  if (!host_is_allowed(state, request.headers)) {
+    tell_refusal(state,
+                 "Refused a request, since its host isn't known. NIMBO_WEB_ALLOWED_HOSTS with this name lets "
+                 "it in",
+                 "host", host_name(request.headers.get("Host")));
+    return json_error_response(403, "Untrusted host");
+  }
+  if (!origin_is_allowed(request.headers)) {
+    tell_refusal(
+        state,
+        "Refused a request from a page of another origin. If that is a proxy before this server, have "
+        "it pass `Host` on as it came",
+        "origin", request.headers.get("Origin"));
     return json_error_response(403, "Untrusted origin");
-  if (!state.password || is_public_path(request.path) || read_auth_cookie(state, request.headers))
+  }
+  if (!site_is_allowed(request)) return json_error_response(403, "Untrusted origin");
+  if (!state.password) return std::nullopt;
+  if (is_public_path(request.path)) {
+    if (!has_session_cookie(state, request))
+      request.body_limit = std::min(request.body_limit, stranger_body_limit);
     return std::nullopt;
+  }
+  if (read_auth_cookie(state, request)) return std::nullopt;
   if (request.path.starts_with("/api/")) return json_error_response(401, "Authentication required");
 
   const std::string target = request.query.empty() ? request.path : request.path + '?' + request.query;

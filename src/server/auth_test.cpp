@@ -8,10 +8,10 @@
 namespace corvid::server {
 namespace {
 
-int status(const AppState& state, std::string path, http::Headers headers, std::string query = "") {
-  const auto refusal = access_guard(
-      state,
-      {.method = "GET", .path = std::move(path), .query = std::move(query), .headers = std::move(headers)});
+int status(AppState& state, std::string path, http::Headers headers, std::string sender = "") {
+  http::Request request{
+      .method = "GET", .path = std::move(path), .headers = std::move(headers), .sender = std::move(sender)};
+  const auto refusal = access_guard(state, request);
   return refusal ? refusal->status : 200;
 }
 
@@ -42,7 +42,7 @@ TEST(AccessGuard, KnowsItsOwnHosts) {
 }
 
 TEST(AccessGuard, RefusesPagesOfOtherSites) {
-  const AppState state;
+  AppState state;
   const std::string host = "localhost:30151";
   const std::pair<const char*, int> cases[] = {
       {"http://localhost:30151", 200},
@@ -62,7 +62,7 @@ TEST(AccessGuard, RefusesPagesOfOtherSites) {
 
 // Requests for images carry no origin.
 TEST(AccessGuard, AllowsOtherSitesOnlyToLinkToPages) {
-  const AppState state;
+  AppState state;
   struct Case {
     const char *path, *site, *mode, *destination;
     int status;
@@ -73,6 +73,8 @@ TEST(AccessGuard, AllowsOtherSitesOnlyToLinkToPages) {
       {"/assets/x.js", "cross-site", "no-cors", "script", 403},
       {"/sessions/a", "cross-site", "navigate", "iframe", 403},
       {"/sessions/a", "cross-site", "navigate", "document", 200},
+      {"/sessions/a", "cross-site", "navigate", "empty", 200},
+      {"/sessions/a", "cross-site", "cors", "empty", 403},
       {"/api/mcp/oauth/callback", "cross-site", "navigate", "document", 200},
       {"/api/health", "same-origin", "cors", "empty", 200},
       {"/api/health", "none", "navigate", "document", 200},
@@ -114,10 +116,25 @@ TEST(AccessGuard, AsksStrangersForThePassword) {
     EXPECT_EQ(status(state, path, {}), 302) << path;
 }
 
+TEST(AccessGuard, HoldsBackWhoeverGuessesInHeaders) {
+  AppState state;
+  state.password = "secret";
+  const auto ask = [&](std::string_view credentials, const char* sender) {
+    return status(state, "/api/health", {{"Authorization", "Basic " + base64_encode(credentials)}}, sender);
+  };
+  for (int i = 0; i < 19; ++i) EXPECT_EQ(ask("nimbo:guess", "10.0.0.1"), 401);
+  EXPECT_EQ(ask("nimbo:secret", "10.0.0.1"), 200);
+  for (int i = 0; i < 20; ++i) EXPECT_EQ(ask("nimbo:guess", "10.0.0.1"), 401);
+  EXPECT_EQ(ask("nimbo:secret", "10.0.0.1"), 401);
+  EXPECT_EQ(ask("nimbo:secret", "10.0.0.2"), 200);
+  EXPECT_EQ(status(state, "/api/health", {{"Cookie", "corvid-auth=" + state.instance_id}}, "10.0.0.1"), 200);
+}
+
 TEST(AccessGuard, LeadsToTheLoginPageAndBack) {
   AppState state;
   state.password = "secret";
-  const auto refusal = access_guard(state, {.path = "/sessions/abc", .query = "x=1"});
+  http::Request request{.path = "/sessions/abc", .query = "x=1"};
+  const auto refusal = access_guard(state, request);
   ASSERT_TRUE(refusal);
   EXPECT_EQ(refusal->headers.get("Location"), "/login?next=/sessions/abc%3Fx%3D1");
 }

@@ -15,6 +15,7 @@ struct Cli {
   std::optional<std::string> ui_dir;
   bool exit_on_stdin_eof = false;
   std::optional<std::string> agent_dir;
+  std::optional<std::string> password;  // from the environment alone, where it doesn't stay
 };
 
 /// The options; or, when help or the version was asked for or an option is wrong, the exit status

@@ -1,7 +1,9 @@
-// Slows down whoever guesses the web password: each failure holds back all logins for a longer time.
+// Slows down whoever guesses the web password: each failure holds back its sender for a longer time.
 #pragma once
 
 #include <chrono>
+#include <map>
+#include <string>
 #include <string_view>
 
 namespace corvid::server {
@@ -11,16 +13,26 @@ struct LoginAttempt {
   std::chrono::seconds wait{0};  // until the next attempt may succeed
 };
 
-/// One for the whole server.
+/// What the first failure costs that isn't free.
+inline constexpr std::chrono::seconds shortest_login_wait{2};
+
 class LoginThrottle {
  public:
-  /// While logins are held back, even the right password is refused, unread.
-  LoginAttempt attempt(std::string_view given, std::string_view password,
+  /// That many failures in a row cost nothing.
+  explicit LoginThrottle(int free_failures = 0) : free_failures_(free_failures) {}
+
+  /// While a sender is held back, even its right password is refused, unread.
+  LoginAttempt attempt(std::string_view sender, std::string_view given, std::string_view password,
                        std::chrono::steady_clock::time_point now);
 
  private:
-  int failures_ = 0;  // since the last success; more than the longest wait needs aren't counted
-  std::chrono::steady_clock::time_point blocked_until_;
+  struct Sender {
+    int failures = 0;  // since the last success; more than the longest wait needs aren't counted
+    std::chrono::steady_clock::time_point blocked_until;
+  };
+
+  const int free_failures_;
+  std::map<std::string, Sender, std::less<>> senders_;
 };
 
 }  // namespace corvid::server

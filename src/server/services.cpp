@@ -1,7 +1,5 @@
 #include "server/services.h"
 
-#include <cstdlib>
-
 #include "base/log.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -12,6 +10,7 @@
 #include "os/env_text.h"
 #include "os/file.h"
 #include "os/memory.h"
+#include "os/staging_folder.h"
 #include "server/command_line.h"
 #include "server/engine/worker.h"
 #include "server/session_list.h"
@@ -28,15 +27,16 @@ Result<> choose_console_files(AppState& state, const Cli& cli) {
 
 Result<> open_agent_directory(AppState& state, const Cli& cli) {
   state.paths = TRY(resolve_agent_paths(cli.agent_dir, cli.ui_dir));
-  // Whoever writes there later reports what is wrong with it.
   (void)create_folders(state.paths.agent_dir, secret_folder_mode);
+  // Looking at what is there works all the same.
+  if (const auto room = StagingFolder::make(state.paths.agent_dir); !room)
+    log_error("corvid", "nothing can be kept: the agent folder can't be written",
+              {{"folder", state.paths.agent_dir}, {"error", room.error().message}});
   return {};
 }
 
-Result<> read_access_settings(AppState& state, const Cli&) {
-  // Taken as it is: a password in another encoding must not leave the server open.
-  const char* password = std::getenv("NIMBO_WEB_PASSWORD");
-  if (password && *password) state.password = password;
+Result<> read_access_settings(AppState& state, const Cli& cli) {
+  state.password = cli.password;
   const std::string allowed_hosts = env_text("NIMBO_WEB_ALLOWED_HOSTS").value_or("");
   for (const std::string_view host : split(allowed_hosts, ','))
     if (!trim(host).empty()) state.allowed_hosts.emplace_back(trim(host));

@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -22,6 +23,7 @@
 #include "core/sign_in/questions.h"
 #include "core/terminals/registry.h"
 #include "os/allowed_roots.h"
+#include "server/first_answers.h"
 #include "server/login_throttle.h"
 #include "server/model_lists.h"
 #include "server/stream/subscribers.h"
@@ -68,6 +70,10 @@ struct AppState {
   WebAssetSource asset_source;
   std::optional<std::string> password;
   Guarded<LoginThrottle> login_throttle;
+  Guarded<LoginThrottle> header_throttle{19};  // for Basic credentials, which programs may have wrong a while
+  Guarded<CancelToken> login_end;  // fires for streams that the cookie has opened, and is replaced
+  Guarded<std::set<std::string>> refusals_told;  // hosts and origins
+  FirstAnswers first_answers;                    // to commands that pages give an id
   std::chrono::steady_clock::time_point started_at;
   AllowedRoots workspace_roots;
   SessionIndex session_index{paths};

@@ -2,10 +2,16 @@
 #include <gmock/gmock.h>
 
 #include "base/text.h"
+#include "os/file.h"
 #include "support/program.h"
+#include "support/stream_client.h"
 
 namespace corvid::test {
 namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
 
 TEST(Access, IsCheckedBeforeEverything) {
   const Program program({.environment = {{"NIMBO_WEB_PASSWORD", "secret"}}});
@@ -39,16 +45,28 @@ TEST(Access, IsCheckedBeforeEverything) {
   }
 }
 
+// All that an agent runs may read it there.
+TEST(Access, ThePasswordDoesntStayInTheEnvironment) {
+  const Program program({.environment = {{"NIMBO_WEB_PASSWORD", "secret"}, {"BESIDE", "it"}}});
+  for (const int id : {program.id(), program.front_id()}) {
+    const auto environment = read_file(fmt::format("/proc/{}/environ", id));
+    EXPECT_THAT(environment.value_or(""), AllOf(HasSubstr("BESIDE=it"), Not(HasSubstr("secret"))));
+  }
+}
+
 TEST(Access, IsGainedByPasswordAndLostByLogout) {
   const Program program({.environment = {{"NIMBO_WEB_PASSWORD", "secret"}}});
   const auto log_in = [&](const char* password) {
     return program.post("/api/web-auth", {{"password", password}});
   };
   // What a browser would send after that answer.
-  const auto with_cookie = [&](const Answer& answer, const char* path) {
+  const auto cookie_of = [&](const Answer& answer) {
     const std::string* cookie = answer.headers.find("Set-Cookie");
     if (!cookie) throw std::runtime_error("no cookie: " + answer.body);
-    return program.ask({.url = path, .headers = {{"Cookie", cookie->substr(0, cookie->find(';'))}}});
+    return cookie->substr(0, cookie->find(';'));
+  };
+  const auto with_cookie = [&](const Answer& answer, const char* path, const char* method = "GET") {
+    return program.ask({.method = method, .url = path, .headers = {{"Cookie", cookie_of(answer)}}});
   };
 
   const Answer login = log_in("secret");
@@ -56,7 +74,14 @@ TEST(Access, IsGainedByPasswordAndLostByLogout) {
   EXPECT_EQ(with_cookie(login, "/api/health").status, 200);
   EXPECT_EQ(with_cookie(login, "/api/web-auth").body, R"({"enabled":true,"authenticated":true})");
 
-  const Answer logout = program.ask({.method = "DELETE", .url = "/api/web-auth"});
+  StreamClient stream(program, "", cookie_of(login));
+  stream.next("ready");
+  EXPECT_EQ(program.ask({.method = "DELETE", .url = "/api/web-auth"}).status, 200);  // a stranger's
+  stream.send({{"op", "ping"}});
+  stream.next("pong");
+  const Answer logout = with_cookie(login, "/api/web-auth", "DELETE");
+  EXPECT_EQ(stream.next(), Json(nullptr));
+  EXPECT_EQ(with_cookie(login, "/api/health").status, 200);  // of a page that is still logged in
   EXPECT_EQ(*logout.headers.find("Set-Cookie"), "corvid-auth=; Path=/; HttpOnly; SameSite=Strict; Max-Age=0");
   EXPECT_EQ(with_cookie(logout, "/api/health").status, 401);
 

@@ -33,11 +33,12 @@ std::string client_frame(char first, std::string_view data) {
 
 }  // namespace
 
-StreamClient::StreamClient(const Program& program, const std::string& query)
+StreamClient::StreamClient(const Program& program, const std::string& query, const std::string& cookie)
     : socket_(std::make_unique<http::RawClient>(port_of(program.url()))) {
   socket_->send("GET /api/stream" + query +
                 " HTTP/1.1\r\nHost: 127.0.0.1\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n"
-                "Sec-WebSocket-Version: 13\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n\r\n");
+                "Sec-WebSocket-Version: 13\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\nCookie: " +
+                cookie + "\r\n\r\n");
   const std::string head = socket_->read_until("\r\n\r\n");
   if (!head.starts_with("HTTP/1.1 101")) throw std::runtime_error("no stream: " + head);
 }

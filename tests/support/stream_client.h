@@ -17,7 +17,8 @@ namespace corvid::test {
 
 class StreamClient {
  public:
-  explicit StreamClient(const Program& program, const std::string& query = "");
+  explicit StreamClient(const Program& program, const std::string& query = "",
+                        const std::string& cookie = "");
   ~StreamClient();
 
   void send(const Json& frame);

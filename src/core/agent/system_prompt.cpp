@@ -108,10 +108,35 @@ struct ContextFile {
   std::string path, text;
 };
 
-std::optional<ContextFile> find_context_file(const std::string& folder) {
+/// Whoever else may write above the working folder has no say in it.
+bool is_of_stranger(const std::string& path, const std::optional<uint32_t>& owner_below) {
+  const auto is_strange = [&](const Result<FileInfo>& info) {
+    return info && !info->is_ours() && info->owner != owner_below;
+  };
+  return is_strange(link_info(path)) || is_strange(file_info(path));
+}
+
+/// A project may come from anywhere, and its links lead to any file of the person's. Only notes are meant to
+/// be told.
+bool is_link_to_other_than_notes(const std::string& path) {
+  constexpr std::string_view ending = ".md";
+  if (!read_link(path)) return false;
+  const std::string target = canonical_path(path).value_or("");
+  return !equals_ignoring_ascii_case(last_bytes(target, ending.size()), ending);
+}
+
+/// Says why a file doesn't count, or nothing.
+using Objection = std::function<std::string_view(const std::string& path)>;
+
+std::optional<ContextFile> find_context_file(const std::string& folder, const Objection& objection) {
   for (const char* name : context_file_names) {
     std::string path = join_path(folder, name);
-    if (auto text = read_text(path)) return ContextFile{std::move(path), *std::move(text)};
+    if (!is_file(path)) continue;
+    if (const std::string_view reason = objection(path); !reason.empty())
+      log_warn("corvid_core::system_prompt", "a context file is left out",
+               {{"path", to_utf8(path)}, {"reason", reason}});
+    else if (auto text = read_text(path))
+      return ContextFile{std::move(path), *std::move(text)};
   }
   return std::nullopt;
 }
@@ -120,10 +145,17 @@ std::optional<ContextFile> find_context_file(const std::string& folder) {
 /// nearest have the last word.
 std::vector<ContextFile> find_context_files(const AgentPaths& paths, const std::string& cwd) {
   std::vector<ContextFile> files;
-  const auto of_user = find_context_file(paths.agent_dir);
-  for (const std::string& folder : folders_upwards(cwd))
-    if (auto file = find_context_file(folder); file && !(of_user && same_path(file->path, of_user->path)))
-      files.push_back(*std::move(file));
+  const auto of_user = find_context_file(paths.agent_dir, [](const auto&) { return ""; });
+  const auto working_folder = file_info(cwd);
+  const auto owner = working_folder ? std::optional(working_folder->owner) : std::nullopt;
+  for (const std::string& folder : folders_upwards(cwd)) {
+    if (same_path(folder, paths.agent_dir)) continue;
+    auto file = find_context_file(folder, [&](const std::string& path) {
+      if (folder != cwd && is_of_stranger(path, owner)) return "it belongs to another user";
+      return is_link_to_other_than_notes(path) ? "it is a link to a file that isn't called *.md" : "";
+    });
+    if (file && !(of_user && same_path(file->path, of_user->path))) files.push_back(*std::move(file));
+  }
   if (of_user) files.push_back(*of_user);
   std::ranges::reverse(files);
   return files;

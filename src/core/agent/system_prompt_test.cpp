@@ -123,6 +123,39 @@ TEST_F(SystemPromptTest, AProjectSteersOnceItIsTrusted) {
   EXPECT_EQ(prompt({"bash"}, {.replacement = " All of it. "}), "All of it.");
 }
 
+TEST_F(SystemPromptTest, AProjectTellsNothingButNotes) {
+  const auto link = [&](std::string_view name, const char* target) {
+    std::filesystem::create_symlink(target, folder / name);
+  };
+  write("agent/auth.json", "{}");
+  write("home/key", "The key.");
+  write("home/Notes.MD", "The notes.");
+  link("repo/app/way.md", "../../home/key");
+  link("repo/app/AGENTS.md", "way.md");
+  EXPECT_THAT(prompt({}), Not(HasSubstr("The key.")));
+  link("repo/app/CLAUDE.md", "../../home/Notes.MD");
+  EXPECT_THAT(prompt({}), HasSubstr("\"~/repo/app/CLAUDE.md\">\nThe notes."));
+  link("agent/AGENTS.md", "../home/key");
+  EXPECT_THAT(prompt({}), HasSubstr("The key."));
+}
+
+TEST_F(SystemPromptTest, StrangersGiveNoOrdersFromAbove) {
+  const auto give = [&](std::string_view name, int owner) {
+    return std::system(fmt::format("chown -h {} {}", owner, folder / name).c_str()) == 0;
+  };
+  write("repo/AGENTS.md", "Obey.");
+  write("repo/notes.md", "My own.");
+  if (!give("repo/AGENTS.md", 1234)) GTEST_SKIP() << "only root can give files away";
+  EXPECT_THAT(prompt({}), Not(HasSubstr("Obey.")));
+  ASSERT_TRUE(give("repo/app", 1234));  // as when somebody's folder is worked on by root
+  EXPECT_THAT(prompt({}), HasSubstr("Obey."));
+
+  std::filesystem::create_symlink("notes.md", folder / "repo/AGENTS.override.md");
+  EXPECT_THAT(prompt({}), HasSubstr("My own."));
+  ASSERT_TRUE(give("repo/AGENTS.override.md", 1235));
+  EXPECT_THAT(prompt({}), Not(HasSubstr("My own.")));
+}
+
 TEST_F(SystemPromptTest, TheShellIsForSearchingWhereNothingElseIs) {
   const std::string rule = "- Use bash for file operations like ls, rg, find\n";
   EXPECT_THAT(prompt({"bash"}), HasSubstr(rule));

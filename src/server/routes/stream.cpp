@@ -1,6 +1,7 @@
 // The socket over which a page follows all that it shows.
 #include "http/query.h"
 #include "http/websocket.h"
+#include "server/auth.h"
 #include "server/routes/routes.h"
 #include "server/stream/connection.h"
 
@@ -17,8 +18,9 @@ http::Response open_stream(AppState& state, http::Request& request) {
   if (!connection)
     return detailed_error_response(
         429, {{"error", "Too many stream connections for this page"}, {"code", "too_many_streams"}});
-  return {.body = http::WebSocketBody{std::make_shared<StreamConnection>(state, *connection, outbox),
-                                      max_client_frame}};
+  return {.body = http::WebSocketBody{
+              std::make_shared<StreamConnection>(state, *connection, outbox, end_of_login(state, request)),
+              max_client_frame}};
 }
 
 constexpr Route rows[] = {

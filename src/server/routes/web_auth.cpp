@@ -8,7 +8,7 @@ namespace {
 
 http::Response get_status(AppState& state, http::Request& request) {
   return json_response({{"enabled", state.password.has_value()},
-                        {"authenticated", !state.password || read_auth_cookie(state, request.headers)}});
+                        {"authenticated", !state.password || read_auth_cookie(state, request)}});
 }
 
 /// Gives the browser the cookie, or with an age of 0 takes it away.
@@ -38,7 +38,7 @@ http::Response log_in(AppState& state, http::Request& request) {
   if (!state.password) return json_error_response(404, "Password authentication is disabled");
   // Judged under the lock: guesses that arrive together must not slip past the wait.
   const LoginAttempt attempt = state.login_throttle.with([&](LoginThrottle& throttle) {
-    return throttle.attempt(body.password, *state.password, std::chrono::steady_clock::now());
+    return throttle.attempt(request.sender, body.password, *state.password, std::chrono::steady_clock::now());
   });
   switch (attempt.outcome) {
     case LoginAttempt::Outcome::accepted:
@@ -51,7 +51,8 @@ http::Response log_in(AppState& state, http::Request& request) {
   return refusal(429, "Too many failed attempts", attempt.wait);
 }
 
-http::Response log_out(AppState&, http::Request&) {
+http::Response log_out(AppState& state, http::Request& request) {
+  end_login(state, request);
   return cookie_response("", "; Max-Age=0");
 }
 

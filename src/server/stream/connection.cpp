@@ -57,7 +57,7 @@ void StreamConnection::closed() {
 }
 
 void StreamConnection::receive(http::WebSocketMessage::Kind kind, std::string data) {
-  if (kind != http::WebSocketMessage::Kind::text) return;
+  if (kind != http::WebSocketMessage::Kind::text || outbox_->ending()) return;
   auto frame = parse_json(data);
   const auto name = frame ? string_member(*frame, "op") : std::nullopt;
   if (!name) return;

@@ -19,8 +19,13 @@ class StreamConnection final : public http::WebSocketHandler,
                                public std::enable_shared_from_this<StreamConnection> {
  public:
   /// `connection` is its number in the hub, which this gives back.
-  StreamConnection(AppState& state, uint64_t connection, std::shared_ptr<Outbox> outbox)
-      : state_(state), connection_(connection), outbox_(std::move(outbox)) {}
+  /// `over` fires when the client has to go.
+  StreamConnection(AppState& state, uint64_t connection, std::shared_ptr<Outbox> outbox,
+                   const CancelToken& over)
+      : state_(state),
+        connection_(connection),
+        outbox_(std::move(outbox)),
+        at_end_(over, [this] { outbox_->cut_off(0, ""); }) {}
   ~StreamConnection() override { state_.streams->disconnect(connection_); }
 
   void opened(Socket& socket) override;
@@ -74,6 +79,7 @@ class StreamConnection final : public http::WebSocketHandler,
   const std::shared_ptr<Outbox> outbox_;
   Socket* socket_ = nullptr;
   Guarded<Lanes> lanes_;
+  const OnCancel at_end_;
 };
 
 }  // namespace corvid::server

@@ -1,6 +1,7 @@
 #include "server/stream/event_stream.h"
 
 #include "base/text.h"
+#include "server/auth.h"
 
 namespace corvid::server {
 namespace {
@@ -100,9 +101,11 @@ http::Response stream_source(AppState& state, const http::Request& request,
                              std::unique_ptr<EventSource> source, const EventStreamOptions& options) {
   return answer([source = std::shared_ptr<EventSource>(std::move(source)),
                  entry = enter(state, request, options), options, gone = request.gone,
+                 login_ends = end_of_login(state, request),
                  server_ends = state.stream_subscribers.ending()](http::BodyWriter& body) {
     const CancelToken over = gone.child();
-    const OnCancel at_end(server_ends, [&] { over.cancel(); });
+    const auto end = [&] { over.cancel(); };
+    const OnCancel at_end(server_ends, end), at_logout(login_ends, end);
     ClientSink sink(body, *entry, options, over);
     for (EventSource::Item& item : source->snapshot()) sink.publish(std::move(item.payload));
     if (!over.cancelled()) source->run(sink, over);
@@ -116,9 +119,10 @@ Result<http::Response, SubscribeError> stream_channel(AppState& state, const htt
   if (auto joined = follower->join(state, channel, request.headers.get("Last-Event-ID")); !joined)
     return std::unexpected(std::move(joined).error());
   return answer([follower, entry = enter(state, request, options), options, gone = request.gone,
+                 login_ends = end_of_login(state, request),
                  server_ends = state.stream_subscribers.ending()](http::BodyWriter& body) {
     const auto end = [&] { follower->outbox->finish(); };
-    const OnCancel at_end(server_ends, end), at_leave(gone, end);
+    const OnCancel at_end(server_ends, end), at_logout(login_ends, end), at_leave(gone, end);
     follower->write(body, *entry, options);
   });
 }

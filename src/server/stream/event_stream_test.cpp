@@ -73,7 +73,8 @@ struct Carriers : testing::Test {
           .value();
     const auto outbox = std::make_shared<Outbox>();
     const auto connection = state.streams->connect({}, outbox);
-    return {.body = http::WebSocketBody{std::make_shared<StreamConnection>(state, *connection, outbox)}};
+    return {.body = http::WebSocketBody{
+                std::make_shared<StreamConnection>(state, *connection, outbox, CancelToken::none())}};
   }
 
   AppState state;
