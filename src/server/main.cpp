@@ -96,6 +96,9 @@ void report_bind_failure(const Error& error, const http::ServerOptions& options)
                                                                   : "other";
   write_status_line(fmt::format("bind-failed kind={} addr={}", kind, address));
   log_error("corvid", "failed to bind: " + error.message, {{"addr", address}});
+  if (error.kind == ErrorKind::busy)
+    log_error("corvid",
+              fmt::format("Port {} is taken, perhaps by another corvid; --port takes another", options.port));
 }
 
 void wait_for_shutdown_request(const Cli& cli) {
@@ -153,6 +156,9 @@ int serve(const Cli& cli) {
   write_status_line("listening addr=" + (*server)->address());
   const std::string address = browser_address(**server, options.host);
   log_info("corvid", "Corvid is running at http://" + address);
+  if (options.host != cli.hostname && cli.hostname != "localhost")
+    log_warn("corvid", "--hostname takes addresses; a name stands for this machine alone",
+             {{"name", cli.hostname}});
   chores.start("project roots", [&] { (void)list_sessions(state, Detail::quick, chores.token()); });
   // A browser that can't be started is no reason to complain: the address stands in the log.
   if (cli.open) (void)open_on_desktop("http://" + address);
