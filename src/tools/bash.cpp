@@ -184,6 +184,7 @@ const BuiltinTool bash_tool{
         "rg, and POSIX pipelines instead. Returns stdout and stderr. Output is truncated to last 2000 lines "
         "or 50KB (whichever is hit first). If truncated, full output is saved to a temp file.",
     .parameters = tool_input_schema<BashInput>,
+    .reach = ToolReach::Kind::runs_command,
     .constrained = true,
     .adapt = tell_timeout,
     .summary = "Execute bash commands (ls, grep, find, etc.)",
