@@ -1,6 +1,7 @@
 // Every request to the server, with its answer's type.
 import { t } from '../stores/preferences.svelte';
 import { reach } from './reach.svelte';
+import { inOwnWords } from './refusals';
 import type {
   Arrangement,
   Account,
@@ -111,7 +112,7 @@ async function request<T>(
     location.assign('/login?next=' + encodeURIComponent(location.pathname + location.search + location.hash));
   }
   const { error, retryAfterMs } = (answer ?? {}) as { error?: unknown; retryAfterMs?: number };
-  const message = typeof error === 'string' ? error : text || `HTTP ${response.status}`;
+  const message = typeof error === 'string' ? inOwnWords(error) : text || `HTTP ${response.status}`;
   throw new ApiError(message, response.status, retryAfterMs);
 }
 

@@ -43,6 +43,9 @@ export interface Message {
   role: string;
   content?: string | Block[];
   timestamp?: number;
+  /** Who was asked. */
+  provider?: string;
+  model?: string;
   stopReason?: string;
   errorMessage?: string;
   usage?: Usage;
