@@ -255,7 +255,7 @@ test('other tools, a message taken back, and a program that dies in the middle o
 
   await answer('');
   await say('Is that all?');
-  await see('The model answered nothing.');
+  await see('The model sent an empty reply.');
 
   await page.reload();
   await see('Good morning.');
