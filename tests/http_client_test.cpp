@@ -228,6 +228,37 @@ TEST(Client, FollowsRedirectsOnlyWhenAsked) {
   EXPECT_EQ(server.request(2)->method, "GET");
 }
 
+TEST(Client, LetsNobodyElsewhereNameThisMachine) {
+  const test::ModelServer server({.steps = {"here"}});
+  const std::string port = server.url("").substr(server.url("").rfind(':'));
+  const struct {
+    std::string named_by, url;
+    const char* answer;
+  } cases[] = {
+      {"http://far.test/", server.url(), "far.test may not send requests to this machine"},
+      {"http://far.test/", "http://0.0.0.0" + port, "far.test may not send requests to this machine"},
+      {"http://far.test/", "http://[::ffff:127.0.0.1]" + port,
+       "far.test may not send requests to this machine"},
+      {"http://localhost/", server.url(), "here"},
+      {"", server.url(), "here"},
+  };
+  for (const auto& [named_by, url, answer] : cases) {
+    auto response = send({.url = url, .named_by = named_by}, never);
+    EXPECT_EQ(response ? response->read_all(10).value() : error_of(response), answer) << named_by << url;
+  }
+  EXPECT_EQ(server.request_count(), 2);
+
+  // The whole world, as a proxy sees it.
+  const test::ModelServer world(
+      {.status = 307, .headers = {{"Location", server.url()}, {"Connection", "close"}}, .steps = {""}});
+  set_process_http_proxy(world.url());
+  const std::string url = "http://far.test/";
+  const auto followed = send({.url = url, .follow_redirects = true, .named_by = url}, never);
+  set_process_http_proxy(std::nullopt);
+  EXPECT_EQ(error_of(followed), "far.test may not send requests to this machine");
+  EXPECT_EQ(world.request_count(), 1);
+}
+
 template <class T>
 auto owned(T* object, void (*free)(T*)) {
   return std::unique_ptr<T, void (*)(T*)>(object, free);

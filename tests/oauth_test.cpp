@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/text.h"
 #include "support/model_server.h"
 
 namespace corvid::oauth {
@@ -30,14 +31,52 @@ TEST(OAuth, FindsTheLoginWhereverAServerKeepsIt) {
     if (request.target == "/.well-known/oauth-protected-resource") return json(resource);
     return test::Reply{.status = 404};
   });
-  const auto metadata = find_server_metadata(service.url("/mcp?key=secret"), none);
+  const auto metadata = find_server_metadata({.url = service.url("/mcp?key=secret")}, none);
   ASSERT_TRUE(metadata) << metadata.error().message;
   EXPECT_EQ(metadata->scope, "a b");
   EXPECT_EQ(login_url(metadata->authorization_endpoint, {{"scope", "a b"}, {"state", "é&"}}),
             "http://login/?x=1&scope=a+b&state=%C3%A9%26");
   EXPECT_EQ(login_url("javascript://host/%0Aalert", {}), std::nullopt);
-  EXPECT_EQ(find_server_metadata(login_server.url("/"), none).error().message,
+  EXPECT_EQ(find_server_metadata({.url = login_server.url("/")}, none).error().message,
             "OAuth authorization endpoint not found");
+}
+
+TEST(OAuth, AsksTheServiceItselfForItsLogin) {
+  const test::ModelServer login([&](const test::RecordedRequest& request) {
+    if (request.target != "/.well-known/oauth-authorization-server") return test::Reply{.status = 404};
+    return json(R"({"authorization_endpoint": "http://login/", "token_endpoint": "http://token",
+                    "scopes_supported": ["all"], "token_endpoint_auth_methods_supported": ["client_secret_basic"]})");
+  });
+  std::string challenge, resource;
+  const test::ModelServer service([&](const test::RecordedRequest& request) {
+    if (request.method == "POST")
+      return test::Reply{.status = 401, .headers = {{"WWW-Authenticate", challenge}}, .steps = {""}};
+    const bool is_document =
+        request.target == "/about" || request.target == "/.well-known/oauth-protected-resource/a/mcp";
+    if (!is_document) return test::Reply{.status = 404};
+    return json(write_json({{"resource", resource},
+                            {"authorization_servers", {login.url()}},
+                            {"scopes_supported", {request.target.substr(1, 5)}}}));
+  });
+  const struct {
+    std::string challenge, resource;
+    const char* found;
+  } cases[] = {
+      {R"(Bearer error="no", scope="one two", resource_metadata=")" + service.url("/about") + '"',
+       service.url("/a/mcp"), "one two"},
+      {"Bearer resource_metadata=/about", service.url("/a"), "about"},
+      {"Bearer", service.url(""), ".well"},
+      // It speaks for another service.
+      {"Bearer", service.url("/another"), "OAuth authorization endpoint not found"},
+      {"Bearer", "https://elsewhere/a/mcp", "OAuth authorization endpoint not found"},
+  };
+  for (const auto& row : cases) {
+    challenge = row.challenge;
+    resource = row.resource;
+    const auto found = find_server_metadata({.method = "POST", .url = service.url("/a/mcp")}, none);
+    EXPECT_EQ(found ? found->scope : found.error().message, row.found) << challenge << resource;
+    EXPECT_TRUE(!found || (found->resource == resource && found->wants_basic));
+  }
 }
 
 TEST(OAuth, ReadsWhatPeoplePaste) {
@@ -84,6 +123,12 @@ TEST(OAuth, ExchangesSecretsWithoutTellingThem) {
   ASSERT_TRUE(renew_token(tokens, "old", none));
   EXPECT_EQ(server.request(1)->body,
             R"({"grant_type":"refresh_token","refresh_token":"old","client_id":"me"})");
+
+  tokens = {
+      .endpoint = tokens.endpoint, .client = {"m e", "s:"}, .resource = "http://r/", .wants_basic = true};
+  ASSERT_TRUE(renew_token(tokens, "old", none));
+  EXPECT_EQ(server.request(2)->body, "grant_type=refresh_token&refresh_token=old&resource=http%3A%2F%2Fr%2F");
+  EXPECT_EQ(server.request(2)->header("authorization"), "Basic " + base64_encode("m%20e:s%3A"));
 
   reply = json("No the-code, no " + pair.verifier, 400);
   const auto refused = exchange_code(tokens, grant, none);

@@ -1,8 +1,7 @@
 #include "base/diagnostics.h"
 
+#include <cstdio>
 #include <cstdlib>
-
-#include "base/log.h"
 
 namespace corvid {
 
@@ -15,7 +14,8 @@ bool agent_diagnostics_enabled() {
 }
 
 void write_diagnostics(std::string line) {
-  write_log_line(std::move(line));
+  line += '\n';
+  std::fwrite(line.data(), 1, line.size(), stderr);
 }
 
 }  // namespace corvid

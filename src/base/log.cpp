@@ -90,16 +90,12 @@ void log(LogLevel level, std::string_view target, std::string_view message, LogF
     else
       append_json_string(line, field.value);
   }
-  write_log_line(std::move(line));
+  line += '\n';
+  log_output.load()(line);
 }
 
 void set_log_output(LogOutput output) {
   log_output = output;
-}
-
-void write_log_line(std::string line) {
-  line += '\n';
-  log_output.load()(line);
 }
 
 }  // namespace corvid

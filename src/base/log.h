@@ -34,8 +34,6 @@ bool set_log_filter(std::string_view filter);
 /// Takes whole lines, from any thread. Until it is set they go to standard error, which can block.
 using LogOutput = void (*)(std::string_view lines);
 void set_log_output(LogOutput output);
-/// For lines that aren't records.
-void write_log_line(std::string line);
 
 /// Whether a record would be written. Check it before building expensive fields.
 bool log_enabled(LogLevel level, std::string_view target);

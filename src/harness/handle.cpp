@@ -136,6 +136,12 @@ Result<QueuedTexts> HarnessHandle::clear_queue() {
   return texts;
 }
 
+Result<> HarnessHandle::append_queued_reports() {
+  harness_->queues(harness_->lock_admission()).leave_to_context();
+  TRY(flush_pending_context(*harness_));
+  return {};
+}
+
 void HarnessHandle::take_over_queues(const HarnessHandle& closed) {
   std::vector<QueuedMessage> waiting;
   {

@@ -42,20 +42,12 @@ class HarnessHandle {
   /// What has waited in the steering queue, or else in the follow-up queue, starts a run. With both empty
   /// there is nothing to do.
   Result<RunOutcome> run_queued_messages();
-  Result<RunOutcome> run_skill(const std::string& name, const std::string& arguments);
-  Result<RunOutcome> run_prompt_template(const std::string& name, const std::string& arguments);
-  bool has_interrupted_run() const { return harness_->has_interrupted_run(); }
-  /// Goes on with that run, a few times at most.
-  Result<RunOutcome> continue_interrupted_run() { return corvid::continue_interrupted_run(*harness_); }
-  /// Fetches a reply that a service delivers later, by the id of its handle or its entry, and goes on.
-  Result<RunOutcome> resume_deferred(const std::string& id) { return corvid::resume_deferred(*harness_, id); }
 
+  /// Where a message goes that comes by itself.
   struct Delivery {
     bool start_run = true;  // when none is active; otherwise the message only joins the conversation
     QueueKind queue = QueueKind::follow_up;  // while one is
   };
-  /// Starts a run with the message, queues it or adds it to the conversation, as things stand.
-  Result<RunOutcome> submit_message(SharedMessage message, const Delivery& delivery);
   /// Adds a message without a run; while one is active, at its next turn. Returns the entry's id.
   Result<std::string> append_message(SharedMessage message);
 
@@ -69,6 +61,8 @@ class HarnessHandle {
   Result<QueuedTexts> queued_messages() const;
   /// Takes what people wrote out of the steering and the follow-up queue, and returns it.
   Result<QueuedTexts> clear_queue();
+  /// What else waits there, such as reports, joins the conversation without a run.
+  Result<> append_queued_reports();
   void set_queue_modes(const QueueModes& modes);
   /// Takes up what still waits at a harness that is closed. It comes first here.
   void take_over_queues(const HarnessHandle& closed);
@@ -77,10 +71,7 @@ class HarnessHandle {
 
   /// Returns the operation's id at once; it ends soon after. Queues stay as they are.
   Result<std::string> abort() { return harness_->abort(); }
-  /// False when that run isn't active.
-  Result<bool> abort_run(const std::string& run_id);
   std::optional<OperationKind> active_operation() const { return harness_->active_operation(); }
-  Result<> wait_until_idle() const { return harness_->wait_until_idle(); }
   /// Aborts what is active and returns when it has ended. All that follows fails.
   void close() { harness_->close(); }
 
@@ -101,14 +92,29 @@ class HarnessHandle {
   /// Goes back, or to another branch: the next message follows that entry. With an empty id it begins anew.
   /// Refused while an operation is active, since what it still stores would follow that entry too.
   Result<> navigate_tree(const std::string& target_id);
+
+  /// What went wrong beside the runs since the last call.
+  std::vector<HarnessWarning> take_warnings() { return harness_->take_warnings(); }
+
+  // The program calls none of these: it prompts, and its pages read the session's file.
+
+  /// Starts a run with the message, queues it or adds it to the conversation, as things stand.
+  Result<RunOutcome> submit_message(SharedMessage message, const Delivery& delivery);
+  Result<RunOutcome> run_skill(const std::string& name, const std::string& arguments);
+  Result<RunOutcome> run_prompt_template(const std::string& name, const std::string& arguments);
+  bool has_interrupted_run() const { return harness_->has_interrupted_run(); }
+  /// Goes on with that run, a few times at most.
+  Result<RunOutcome> continue_interrupted_run() { return corvid::continue_interrupted_run(*harness_); }
+  /// Fetches a reply that a service delivers later, by the id of its handle or its entry, and goes on.
+  Result<RunOutcome> resume_deferred(const std::string& id) { return corvid::resume_deferred(*harness_, id); }
+  /// False when that run isn't active.
+  Result<bool> abort_run(const std::string& run_id);
+  Result<> wait_until_idle() const { return harness_->wait_until_idle(); }
   Result<> record_usage(const Usage& usage, const std::optional<std::string>& entry_id = {},
                         const std::optional<SharedJson>& details = {});
   /// How a run ended, with its last reply; nothing when it hasn't, or isn't known.
   Result<std::optional<RunOutcome>> run_result(const std::string& run_id) const;
   Result<std::optional<ToolCallLocation>> find_tool_call(const std::string& tool_call_id) const;
-
-  /// What went wrong beside the runs since the last call.
-  std::vector<HarnessWarning> take_warnings() { return harness_->take_warnings(); }
 
  private:
   Result<std::string> enqueue(SharedMessage message, QueueKind queue);

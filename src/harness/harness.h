@@ -33,6 +33,8 @@ struct HarnessSettings {
   std::string system_prompt = {};
   std::vector<SharedTool> tools = {};
   std::optional<std::vector<std::string>> active_tool_names = {};  // absent: all tools
+  /// Rises when somebody chooses a model, a level or tools. What waits by then is for the next run.
+  uint64_t choices = 0;
   RetryPolicy retry = {};
   CompactionSettings compaction = {};
   std::optional<uint32_t> max_turns_per_run = {};  // 0: no limit; absent: as the environment says

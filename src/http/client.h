@@ -22,6 +22,9 @@ struct ClientRequest {
   std::optional<std::chrono::milliseconds> idle_timeout;     // how long one `read` may wait
   std::optional<std::chrono::milliseconds> total_timeout;    // head and body together
   bool follow_redirects = false;                             // up to 10; never with a key in the headers
+  /// The address of the server that has named this one, if one did, by a redirect or in a document. A server
+  /// elsewhere can't send us to this machine: not so, and not by the redirects that follow.
+  std::string named_by = {};
 };
 
 /// A response whose body is still arriving. Memory stays constant: a reader that doesn't read

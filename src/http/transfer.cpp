@@ -83,6 +83,8 @@ Transfer::Transfer(ClientRequest request, Url url, std::optional<Url> proxy, Att
       url_(std::move(url)),
       proxy_(std::move(proxy)),
       header_lines_(make_header_lines(request_), curl_slist_free_all),
+      named_by_(parse_url(request_.named_by)),
+      named_here_(named_by_ && leads_here(*named_by_)),
       easy_(curl_easy_init(), curl_easy_cleanup) {
   const auto set = [this](CURLoption option, auto value) { curl_easy_setopt(easy(), option, value); };
   set(CURLOPT_URL, url_.text.c_str());
@@ -94,6 +96,15 @@ Transfer::Transfer(ClientRequest request, Url url, std::optional<Url> proxy, Att
   set(CURLOPT_PROTOCOLS_STR, "http,https");  // for redirects too
   // Some gateways compress although nobody has asked for it.
   if (!request_.headers.has("accept-encoding")) set(CURLOPT_ACCEPT_ENCODING, "");
+
+  // Called when a connection is there, an old one as well, and nothing has been asked yet.
+  if (named_by_) {
+    curl_prereq_callback const on_connection = [](void* transfer, char* peer, char*, int, int) -> int {
+      return static_cast<Transfer*>(transfer)->may_ask(peer) ? CURL_PREREQFUNC_OK : CURL_PREREQFUNC_ABORT;
+    };
+    set(CURLOPT_PREREQFUNCTION, on_connection);
+    set(CURLOPT_PREREQDATA, this);
+  }
 
   // An empty text keeps libcurl from reading the environment in its own way.
   set(CURLOPT_PROXY, proxy_ ? proxy_->text.c_str() : "");
@@ -141,6 +152,24 @@ void Transfer::set_method() {
   }
 }
 
+Url Transfer::current_url() const {
+  const char* address = nullptr;
+  curl_easy_getinfo(easy(), CURLINFO_EFFECTIVE_URL, &address);
+  return parse_url(address ? address : "").value_or(url_);
+}
+
+/// Any name can have the address of this machine, so what counts is where the connection leads.
+bool Transfer::may_ask(std::string_view peer) {
+  const Url url = current_url();
+  const bool is_ipv6 = peer.contains(':');
+  const auto end = parse_url(fmt::format("http://{}{}{}", is_ipv6 ? "[" : "", peer, is_ipv6 ? "]" : ""));
+  const bool is_here = leads_here(url) || (!proxy_ && end && leads_here(*end));
+  if (is_here && !named_here_ && url.host != named_by_->host) return false;
+  named_by_ = url;
+  named_here_ = is_here;
+  return true;
+}
+
 void Transfer::read_header_line(std::string_view line) {
   if (head_complete_) return;  // a trailer
   if (line.starts_with("HTTP/")) {
@@ -175,9 +204,7 @@ void Transfer::finish(CURLcode code) {
 /// libcurl's own texts can hold the proxy's password, so only those about TLS get through. Where no
 /// other try makes sense the port stays out: its digits could look like the status of a busy server.
 Error Transfer::describe_failure(CURLcode code) const {
-  const char* address = nullptr;  // a redirect may have led to another host
-  curl_easy_getinfo(easy(), CURLINFO_EFFECTIVE_URL, &address);
-  const Url url = parse_url(address ? address : "").value_or(url_);
+  const Url url = current_url();
   const std::string_view detail = error_text_;
   const bool proxy_failed = proxy_ && detail.contains(fmt::format(" to {} port ", proxy_->host));
   const std::string peer = proxy_failed ? "the proxy " + proxy_->address() : url.address();
@@ -213,6 +240,8 @@ Error Transfer::describe_failure(CURLcode code) const {
       return {fmt::format("connection lost: {} ended it too early", url.address())};
     case CURLE_PEER_FAILED_VERIFICATION:
       return {fmt::format("the certificate of {} can't be trusted: {}", url.host, tls_reason(detail))};
+    case CURLE_ABORTED_BY_CALLBACK:
+      return {fmt::format("{} may not send requests to this machine", named_by_->host)};
     default:
       return {fmt::format("the request to {} failed: {}", url.host, curl_easy_strerror(code))};
   }

@@ -38,12 +38,16 @@ class Transfer : public std::enable_shared_from_this<Transfer> {
   void read_header_line(std::string_view line);
   void complete_head();
   long info(CURLINFO what) const;
+  Url current_url() const;  // a redirect may have led to another
+  bool may_ask(std::string_view peer);
   Error describe_failure(CURLcode code) const;
 
   const ClientRequest request_;
   const Url url_;
   const std::optional<Url> proxy_;
   const std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> header_lines_;
+  std::optional<Url> named_by_;  // whoever has sent us to where we are now
+  bool named_here_ = false;      // by this machine itself
   Headers headers_;
   bool head_complete_ = false;
   char error_text_[CURL_ERROR_SIZE] = "";

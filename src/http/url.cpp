@@ -71,4 +71,11 @@ bool is_loopback(const Url& url) {
          (url.host.starts_with("127.") && is_ipv4_address(url.host));
 }
 
+bool leads_here(const Url& url) {
+  Url plain = url;
+  if (plain.host.starts_with("[::ffff:")) plain.host = plain.host.substr(8, plain.host.size() - 9);
+  if (plain.host.ends_with('.')) plain.host.pop_back();
+  return is_loopback(plain) || plain.host == "0.0.0.0" || plain.host == "[::]";
+}
+
 }  // namespace corvid::http

@@ -32,5 +32,7 @@ std::optional<Url> resolve_url(std::string_view base, std::string_view reference
 
 /// Whether it leads to this machine itself.
 bool is_loopback(const Url& url);
+/// The same, in whatever way it is written: "[::ffff:127.0.0.1]" and "0.0.0.0" lead here as well.
+bool leads_here(const Url& url);
 
 }  // namespace corvid::http

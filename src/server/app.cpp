@@ -12,13 +12,6 @@ bool is_api_path(std::string_view path) {
   return path == "/api" || path.starts_with("/api/");
 }
 
-struct ProjectQuery {
-  std::optional<std::string> cwd;
-  static const FieldList fields;
-};
-constexpr Field project_query_fields[]{field<&ProjectQuery::cwd>("cwd")};
-constexpr FieldList ProjectQuery::fields = project_query_fields;
-
 /// What is asked about a project looks into its folder. A browser has few connections, and some that wait for
 /// ever would hold up all that it asks.
 Result<void, http::Response> expect_project_disk(const http::Request& request) {

@@ -10,6 +10,7 @@
 #include "os/env_text.h"
 #include "os/file.h"
 #include "os/memory.h"
+#include "os/staging_folder.h"
 #include "server/command_line.h"
 #include "server/engine/worker.h"
 #include "server/session_list.h"
@@ -26,8 +27,11 @@ Result<> choose_console_files(AppState& state, const Cli& cli) {
 
 Result<> open_agent_directory(AppState& state, const Cli& cli) {
   state.paths = TRY(resolve_agent_paths(cli.agent_dir, cli.ui_dir));
-  // Whoever writes there later reports what is wrong with it.
   (void)create_folders(state.paths.agent_dir, secret_folder_mode);
+  // Looking at what is there works all the same.
+  if (const auto room = StagingFolder::make(state.paths.agent_dir); !room)
+    log_error("corvid", "nothing can be kept: the agent folder can't be written",
+              {{"folder", state.paths.agent_dir}, {"error", room.error().message}});
   return {};
 }
 

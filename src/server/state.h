@@ -23,6 +23,7 @@
 #include "core/sign_in/questions.h"
 #include "core/terminals/registry.h"
 #include "os/allowed_roots.h"
+#include "server/first_answers.h"
 #include "server/login_throttle.h"
 #include "server/model_lists.h"
 #include "server/stream/subscribers.h"
@@ -72,6 +73,7 @@ struct AppState {
   Guarded<LoginThrottle> header_throttle{19};  // for Basic credentials, which programs may have wrong a while
   Guarded<CancelToken> login_end;  // fires for streams that the cookie has opened, and is replaced
   Guarded<std::set<std::string>> refusals_told;  // hosts and origins
+  FirstAnswers first_answers;                    // to commands that pages give an id
   std::chrono::steady_clock::time_point started_at;
   AllowedRoots workspace_roots;
   SessionIndex session_index{paths};

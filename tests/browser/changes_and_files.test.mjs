@@ -48,15 +48,15 @@ test("an agent's change is read, corrected and committed without a mouse", async
 
   await page.keyboard.press('Control+Home');
   await page.keyboard.type('// Mine\n');
-  await changes.getByText('Not saved').waitFor();
+  await changes.getByText('Unsaved').waitFor();
   await page.reload();
-  await changes.getByText('Not saved').waitFor();
+  await changes.getByText('Unsaved').waitFor();
   appendFileSync(station, '// Theirs\n');
   await changes.getByRole('alert').getByText('Somebody else').waitFor();
   await editor.getByText('// Theirs').waitFor();
-  await changes.getByRole('button', { name: 'Go on with mine' }).press('Enter');
+  await changes.getByRole('button', { name: 'Keep mine' }).press('Enter');
   await editor.press('Control+s');
-  await changes.getByText('Not saved').waitFor({ state: 'detached' });
+  await changes.getByText('Unsaved').waitFor({ state: 'detached' });
   assert.match(readFileSync(station, 'utf8'), /^\/\/ Mine\n[^]*value5 = 55/);
 
   await page.keyboard.press('Alt+m');
@@ -72,6 +72,65 @@ test("an agent's change is read, corrected and committed without a mouse", async
   const other = await page.context().newPage();
   await other.goto(page.url());
   await other.getByRole('region', { name: 'Terminal' }).getByText('all is 42').waitFor();
+  assert.deepEqual(bench.faults, []);
+});
+
+test('who saves and types on finds each word where it was typed', async (t) => {
+  const bench = await openWorkbench({ prepare });
+  await showChanges(t, bench);
+  const { page, project, press } = bench;
+  const { keyboard } = page;
+  const station = join(project, 'station.ts');
+  const firstLine = () => readFileSync(station, 'utf8').split('\n')[0];
+  writeFileSync(join(project, 'track.ts'), 'new\n');
+  // Every answer is late.
+  await page.route(/type=(write|edit)/, async (route) => {
+    const response = await route.fetch();
+    await new Promise((done) => setTimeout(done, 200));
+    await route.fulfill({ response });
+  });
+  const isSaved = (view) => view.getByText('Unsaved').waitFor({ state: 'detached' });
+
+  await press('Files');
+  const files = page.getByRole('region', { name: 'Files' });
+  const open = (name) => files.getByRole('button', { name }).click();
+  await open('station.ts');
+  await files.getByRole('textbox', { name: 'station.ts' }).press('End');
+  await keyboard.type(' one');
+  await keyboard.press('Control+s');
+  await keyboard.type(' two');
+  await files.getByRole('button', { name: 'Save' }).click();
+  await keyboard.type(' three');
+  await keyboard.press('Control+s');
+  await isSaved(files);
+  await open('track.ts');
+  await files.getByRole('textbox', { name: 'track.ts' }).waitFor();
+  await open('station.ts');
+  await files.getByRole('textbox', { name: 'station.ts' }).focus();
+  await keyboard.type(' four');
+  await keyboard.press('Control+s');
+  await isSaved(files);
+  assert.equal(firstLine(), 'export const value0 = 0; one two three four');
+  for (let word = 0; word < 4; word++) await keyboard.press('Control+z');
+  await keyboard.type('1');
+  await keyboard.press('Control+s');
+  await isSaved(files);
+  assert.equal(firstLine(), 'export const value0 = 0;1');
+
+  await keyboard.press('Alt+c');
+  const changes = page.getByRole('region', { name: 'Changes' });
+  const text = changes.getByRole('textbox', { name: 'station.ts' });
+  await text.press('Tab'); // leads on
+  await keyboard.press('Alt+j');
+  await keyboard.press('Alt+u');
+  await keyboard.press('Control+s');
+  await isSaved(changes);
+  await changes.getByRole('button', { name: 'station.ts' }).getByText('1').waitFor({ state: 'detached' });
+  assert.equal(readFileSync(station, 'utf8'), body);
+  await keyboard.type('// ');
+  await keyboard.press('Control+s');
+  await isSaved(changes);
+  assert.equal(readFileSync(station, 'utf8'), `// ${body}`);
   assert.deepEqual(bench.faults, []);
 });
 

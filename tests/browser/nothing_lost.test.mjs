@@ -48,6 +48,18 @@ test('a picture that the server makes smaller leaves its message as it was', asy
   await press('Take back');
   await page.getByRole('button', { name: 'Remove' }).waitFor();
   assert.equal(await message.inputValue(), 'And this?');
+
+  // Another page knows only what the server tells.
+  await message.press('Enter');
+  await page.getByRole('group', { name: 'Waiting to be read' }).getByText('And this?').waitFor();
+  await page.reload();
+  await press('Take back');
+  await page.getByRole('button', { name: 'Remove' }).waitFor();
+  assert.equal(await message.inputValue(), 'And this?');
+  await press('Stop');
+  await see('Stopped.');
+  await page.getByRole('article', { name: 'You' }).last().getByRole('button', { name: 'Edit' }).click();
+  assert.equal(await page.getByRole('textbox', { name: 'Edit' }).inputValue(), 'What is this?');
   assert.deepEqual(bench.faults, []);
 });
 
@@ -82,6 +94,30 @@ test('what a run never took comes back, also when that is known before the answe
   await message.press('Enter');
   await see('They are kept.');
   assert.equal(await page.getByRole('alert').count(), 0);
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a message counts once, wherever the line breaks on its way', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask, see, say, message } = bench;
+  await ask('/script', ['Good morning.', 'One.', 'Two.', 'Three.'].map((text) => ({ parts: [{ say: text }] })));
+  await bench.begin('Hello');
+  await see('Good morning.');
+  const breaks = [() => {}, (route) => route.fetch()]; // before the server has it, and before its answer is back
+  await page.route('**/api/agent/*', async (route) => {
+    if (!isCommand(route.request(), 'prompt') || breaks.length === 0) return route.fallback();
+    await breaks.shift()(route);
+    await route.abort();
+  });
+  await say('One?');
+  await see('One.');
+  await say('Two?');
+  await see('Two.');
+  await say('Three?'); // goes out when it is known what became of the one before
+  await see('Three.');
+  assert.equal((await bench.requests()).length, 4);
+  assert.equal(await message.inputValue(), '');
   assert.deepEqual(bench.faults, []);
 });
 
@@ -125,7 +161,7 @@ test('an odd message of another program hides none of the others', async (t) => 
   const unexpected = { role: 'assistant', content: 'Its notice is none', transcriptNotices: [null] };
   const prepare = (places) => {
     writeSession(places, 'odd', messages);
-    writeSession(places, 'worse', messages.toSpliced(1, 0, unexpected));
+    writeSession(places, 'worse', [messages[0], unexpected, ...messages.slice(1)]);
   };
   const bench = await openWorkbench({ prepare });
   t.after(bench.close);

@@ -121,6 +121,35 @@ test('a setting that cannot be shown leaves the others, and comes when it is tri
   await page.getByRole('checkbox', { name: 'bash' }).waitFor();
 });
 
+test('a setting is found by its name in the language of the page, and stays in sight', async (t) => {
+  const bench = await openWorkbench({ device: { locale: 'zh-CN' } });
+  t.after(bench.close);
+  const { page } = bench;
+  await page.goto(bench.url);
+  await page.getByLabel('文件夹').fill(bench.project);
+  await page.getByRole('textbox', { name: '消息' }).fill('好');
+  await page.keyboard.press('Enter');
+  await page.getByRole('article').first().waitFor();
+  await page.keyboard.press('Control+k');
+  const box = page.getByRole('combobox', { name: '搜索' });
+  await box.fill('模型');
+  await page.getByRole('option', { name: /^模型/ }).nth(1).waitFor();
+  // The servers above it take longer, and push it down.
+  await page.route('**/api/mcp*', async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    const servers = Array.from({ length: 40 }, (_, at) => ({ name: `s${at}`, scope: 'global', command: 'true', args: [] }));
+    await route.fulfill({ json: { servers } });
+  });
+  await box.fill('技能');
+  await box.press('Enter');
+  await page.getByText('s39').waitFor();
+  await page.waitForFunction(() => {
+    const { top, bottom } = document.activeElement.getBoundingClientRect();
+    return document.activeElement.closest('#skills') && top >= 0 && bottom <= innerHeight;
+  });
+  assert.deepEqual(bench.faults, []);
+});
+
 test('the keyboard goes on where it was in the list of sessions, whatever moves or goes there', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);
@@ -256,12 +285,12 @@ test('a server of tools is added and tried, and an open conversation uses it', a
   const answers = {
     initialize: { protocolVersion: '2024-11-05', capabilities: { tools: {} }, serverInfo: { name: 'b', version: '1' } },
     'tools/list': { tools: [tool, tool] }, // some name one twice
-    'tools/call': { content: [{ type: 'text', text: 'a wren' }] },
+    'tools/call': { content: [{ type: 'text', text: 'BIRD' }] },
   };
   writeFileSync(
     server,
     `import { createInterface } from 'node:readline';
-     const answers = ${JSON.stringify(answers)};
+     const answers = ${JSON.stringify(answers).replace('"BIRD"', 'process.env.BIRD')};
      createInterface({ input: process.stdin }).on('line', (line) => {
        const { id, method } = JSON.parse(line);
        if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: answers[method] ?? {} }));
@@ -270,7 +299,11 @@ test('a server of tools is added and tried, and an open conversation uses it', a
   await talkAndOpenServers(bench);
   await see('lost/SKILL.md (description is required)');
   await press('Add an MCP server');
-  await page.getByRole('textbox', { name: 'Its command' }).fill(`node "${server}"`);
+  const entry = page.getByRole('textbox', { name: 'Its command' });
+  await entry.fill('"far": {"serverUrl": "http://127.0.0.1/"}');
+  await press('Add');
+  await see('far has neither "command" nor "url"');
+  await entry.fill(`BIRD="a wren" node "${server}"`);
   await page.getByRole('textbox', { name: 'Name' }).fill('our birds');
   await press('Add');
   await press('Test');

@@ -193,6 +193,42 @@ TEST(Engine, MovesToAnotherSessionWhileClientsWatch) {
   EXPECT_EQ(copy.at("session").at("relation").at("originSessionId"), Json(id));
 }
 
+TEST(Engine, StaysWithThoseWhoWatchItsRun) {
+  const EngineWorkshop workshop;
+  workshop.tell(R"({"at": "prompt", "do": [{"answer": {}}, {"say": "This takes"}, {"wait": "copied"},
+      {"more": " long."}]})");
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop, "rpc");
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  program.post("/api/agent/" + session, prompt("Go."));
+  hear(page, "This takes");
+  const Json copy = program.post("/api/sessions/" + session + "/fork", JsonObject()).json();
+  EXPECT_NE(copy.at("sessionId"), Json(session));
+  workshop.let("copied");
+  hear(page, "This takes long.");
+}
+
+// Nobody else could tell it so.
+TEST(Engine, HasOnlyTheChosenToolsAfterItsDeathWithoutAnExtension) {
+  const EngineWorkshop workshop;
+  workshop.tell(R"({"at": "prompt", "do": [{"exit": 3}]})");
+  ProgramOptions options = workshop.program();
+  std::erase_if(options.environment,
+                [](const auto& variable) { return variable.first == "CORVID_AGENT_EXTENSION"; });
+  const Program program(options);
+  const Answer made = program.post(
+      "/api/agent/new",
+      {{"cwd", workshop.folder / "project"}, {"type", "ensure_session"}, {"toolNames", JsonArray()}});
+  const std::string url = "/api/agent/" + std::string(made.json().at("sessionId").as_string());
+  EXPECT_EQ(program.post(url, prompt("Go.")).status, 500);
+  workshop.tell("");
+  EXPECT_EQ(program.post(url, prompt("Go.")).status, 200);
+  EXPECT_EQ(workshop.engines().size(), 2);
+  const std::string log = read_file(workshop.folder / "engine.json.log").value();
+  EXPECT_NE(log.find("--no-tools"), log.rfind("--no-tools"));
+}
+
 TEST(Engine, IsFollowedToASessionWhoseFileComesLater) {
   const EngineWorkshop workshop;
   workshop.tell(R"({"at": "get_state", "do": [{"usual": true}]}, {"at": "clone", "do": [{"answer": {}}]},

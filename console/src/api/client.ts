@@ -59,6 +59,14 @@ export class ApiError extends Error {
   }
 }
 
+/** The server may have heard what was asked, or not. */
+export class Unanswered extends Error {}
+
+/** Names something that must count once, also when it is asked for again. */
+export const newId = () =>
+  // randomUUID exists on secure pages only, and the console may be opened through a plain address.
+  Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, '0')).join('');
+
 /** The words to show for a failure. */
 export const words = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
@@ -83,8 +91,14 @@ function parsed(text: string): unknown {
   }
 }
 
-async function request<T>(method: string, path: string, body?: unknown, signal?: AbortSignal): Promise<T> {
-  const json = { headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) };
+async function request<T>(
+  method: string,
+  path: string,
+  body?: unknown,
+  signal?: AbortSignal,
+  headers: Record<string, string> = {},
+): Promise<T> {
+  const json = { headers: { 'Content-Type': 'application/json', ...headers }, body: JSON.stringify(body) };
   const response = await fetch(path, {
     method,
     signal,
@@ -92,7 +106,7 @@ async function request<T>(method: string, path: string, body?: unknown, signal?:
   }).catch((error: unknown) => {
     if (signal?.aborted) throw error;
     reach.isLost = true;
-    throw new Error(t('unreachable'));
+    throw new Unanswered(t('unreachable'));
   });
   reach.isLost = false;
   const text = await response.text();
@@ -141,8 +155,11 @@ export const api = {
   backend: (id: string) =>
     request<{ backend: Backend }>('GET', `${agent(id)}?systemPrompt=0`).then((answer) => answer.backend),
   renewLease: (id: string) => request<unknown>('POST', `${agent(id)}/lease`),
-  command: <T>(id: string, command: { type: string; [key: string]: unknown }) =>
-    request<{ data: T }>('POST', agent(id), command).then((answer) => answer.data),
+  /** What has a name of its own is done once, however often it is asked for. */
+  command: <T>(id: string, command: { type: string; [key: string]: unknown }, name = '') =>
+    request<{ data: T }>('POST', agent(id), command, undefined, name ? { 'Idempotency-Key': name } : {}).then(
+      (answer) => answer.data,
+    ),
 
   /** An address, for a download. */
   wholeOutput: (id: string, path: string) => `${agent(id)}/bash-output?download=1&path=${part(path)}`,
@@ -241,7 +258,7 @@ export const api = {
     request<TextPage>('GET', `${file(path)}?type=read&offset=${offset}`),
   /** A file that belongs to no open project is saved only when the person has agreed. */
   saveText: (path: string, text: string, base: string, isAgreed: boolean) =>
-    request<unknown>('POST', `${file(path)}?type=write${isAgreed ? '&confirmExternal=1' : ''}`, { text, base }),
+    request<{ sha256: string }>('POST', `${file(path)}?type=write${isAgreed ? '&confirmExternal=1' : ''}`, { text, base }),
   /** With the id of one that there is, it is that one. */
   openTerminal: (id: string, cwd: string) => request<unknown>('POST', '/api/terminal', { id, cwd }),
   hasTerminal: (id: string) =>

@@ -1,4 +1,5 @@
 // The tab's one WebSocket. Channels survive a lost connection: each goes on behind the last event it saw.
+import { newId } from './client';
 
 import { api } from './client';
 
@@ -63,8 +64,7 @@ interface Frame {
 function holder(): string {
   let id = sessionStorage.getItem('corvid-holder');
   if (!id) {
-    // randomUUID exists on secure pages only, and the console may be opened through a plain address.
-    id = Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, '0')).join('');
+    id = newId();
     sessionStorage.setItem('corvid-holder', id);
   }
   return id;

@@ -1,9 +1,9 @@
 // One session: its transcript, its agent, and what is asked of both.
-import { api, words } from '../api/client';
+import { api, ApiError, newId, Unanswered, words } from '../api/client';
 import { stream } from '../api/stream';
 import type { AgentEvent, AgentState, McpStanding, Message, Question, SessionContext } from '../api/types';
 import { Branches, endOf, type Place } from './branches.svelte';
-import { draftOf, Outbox, type Draft, type Queue } from './outbox.svelte';
+import { draftOf, isArrival, Outbox, type Draft, type Queue, type Sent } from './outbox.svelte';
 import { t } from './preferences.svelte';
 import { sessions } from './sessions.svelte';
 import { textOf, Transcript, type Entry } from './transcript.svelte';
@@ -102,11 +102,12 @@ export class Conversation {
     if (this.hasLeft) return;
     if (wasAway && this.error === t('unreachable')) this.error = '';
     let gone: string[] = [];
+    const known = this.transcript.entries;
     await this.attempt(async () => (gone = await this.readState()));
     await this.findBackend();
     // When nothing is under way any more, the page also tells what was never stored.
     await this.readPage(wasAway && !this.isRunning);
-    if (wasAway) this.outbox.compare(this.transcript.entries, gone);
+    if (wasAway) this.outbox.compare(this.transcript.entries, known, gone);
     await this.readBranches();
   }
 
@@ -359,27 +360,52 @@ export class Conversation {
     }
   }
 
-  /** Throws when the server refuses the message, which is then the sender's to keep. */
-  async send({ text, images }: Draft, behavior: 'steer' | 'followUp' = 'steer'): Promise<void> {
+  /**
+   * Throws when the server refuses the message, which is then the sender's to keep. `known` is all that was said
+   * before.
+   */
+  async send(
+    { text, images }: Draft,
+    behavior: 'steer' | 'followUp' = 'steer',
+    known = this.transcript.entries,
+  ): Promise<void> {
     this.error = '';
-    const draft = { text, images };
+    const draft: Sent = { text, images, known, isAnswered: false };
     const place = this.place;
     this.outbox.add(draft, this.isRunning);
     try {
       await this.changing;
       if (place !== null) {
-        await this.command('navigate_tree', { targetId: place });
+        await this.insist(draft, 'navigate_tree', { targetId: place });
         this.hasNewBranches = true;
       }
       this.place = null;
       const prompt = { message: text, images, streamingBehavior: behavior };
-      const taken = await this.command<{ disposition?: string } | null>('prompt', prompt);
+      const taken = await this.insist<{ disposition?: string }>(draft, 'prompt', prompt);
+      draft.isAnswered = true;
       // An extension of the engine did what it says: no run begins, and no message comes of it.
       if (taken?.disposition === 'handled') this.outbox.forget(draft);
     } catch (error) {
       this.place = place;
       this.outbox.forget(draft);
       throw error;
+    }
+  }
+
+  /** Asks until there is an answer: a line that breaks must neither lose a message nor bring it twice. */
+  private async insist<T>(draft: Sent, type: string, members: object): Promise<T | null> {
+    for (const name = newId(); ; ) {
+      try {
+        return await api.command<T>(this.id, { type, ...members }, name);
+      } catch (error) {
+        // So says what stands before the server when it can't be reached.
+        const isUnanswered = error instanceof Unanswered || (error instanceof ApiError && error.status > 501);
+        if (!isUnanswered) throw error;
+      }
+      await new Promise((resolve) => setTimeout(resolve, 1000));
+      // One that has started anew since doesn't know what it has done before.
+      const page = await api.context(this.id, { tail: 10 }).catch(() => null);
+      if (page?.messages.some((message, index) => isArrival(message, page.entryIds[index] ?? null, draft))) return null;
     }
   }
 
@@ -471,7 +497,7 @@ export class Conversation {
     this.place = parentId ?? '';
     this.transcript.cutFrom(entry);
     try {
-      await this.send(draft);
+      await this.send(draft, 'steer', entries);
     } catch (error) {
       this.place = place ?? entries.at(-1)?.end ?? null;
       this.transcript.entries = entries;

@@ -5,6 +5,9 @@ import type { Model, Models } from '../api/types';
 
 export const modelKey = (model: { provider: string; id: string }) => `${model.provider}:${model.id}`;
 
+/** How long a model may think, from the least on. */
+export const thinkingLevels = ['off', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'];
+
 class ModelStore {
   answer = $state.raw<Models | null>(null);
   failure = $state.raw<unknown>(null);
@@ -33,6 +36,13 @@ class ModelStore {
 
   levels(key: string): string[] {
     return this.answer?.thinkingLevels[key] ?? [];
+  }
+
+  /** What a model is asked for when somebody wants that level: it may not go so far. */
+  levelOf(key: string, wanted: string): string {
+    const place = (level: string) => thinkingLevels.indexOf(level);
+    const own = this.levels(key);
+    return own.findLast((level) => place(level) <= place(wanted)) ?? own[0] ?? wanted;
   }
 
   /** Asks the first time only. */

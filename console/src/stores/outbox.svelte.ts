@@ -12,9 +12,12 @@ export interface Draft {
   images: Image[];
 }
 
+/** Behind the text the server notes for the model what it did to the pictures. Nobody wrote that. */
+const withoutNotes = (text: string) => text.replace(/(\n\[Image (converted|resized|omitted)[^\n]*\])+$/, '');
+
 /** A message as it could be sent again. */
 export const draftOf = (message: Message): Draft => ({
-  text: textOf(message),
+  text: withoutNotes(textOf(message)),
   images: blocksOf(message).flatMap((block) => {
     if (block.type !== 'image') return [];
     const data = block.data ?? block.source?.data;
@@ -27,22 +30,37 @@ export const draftOf = (message: Message): Draft => ({
 export interface Queue {
   steering: string[];
   followUp: string[];
+  /** Of messages that are taken back, where the agent tells them. */
+  images?: Image[];
 }
 
-/** Behind the text the server notes what it did to the images. */
-const isFrom = (text: string, draft: Draft) => text === draft.text || text.startsWith(`${draft.text}\n[Image `);
+export interface Sent extends Draft {
+  /** What the conversation had by then: none of that can be the message. */
+  known: readonly Entry[];
+  /** Until then it goes out again by itself when the line breaks. */
+  isAnswered: boolean;
+}
+
+const isFrom = (text: string, draft: Draft) => withoutNotes(text) === draft.text;
+
+/** Whether a message of the conversation is the one that was sent. */
+export const isArrival = (message: Message, id: string | null, sent: Sent) =>
+  message.role === 'user' &&
+  id !== null &&
+  isFrom(textOf(message), sent) &&
+  !sent.known.some((entry) => entry.id === id);
 
 const textsOf = ({ steering, followUp }: Queue) => [...steering, ...followUp];
 
 export class Outbox {
   /** Sent, but not yet seen in the conversation. */
-  sending = $state.raw<Draft[]>([]);
+  sending = $state.raw<Sent[]>([]);
   /** Sent, but never taken into the conversation: the message box takes it back. */
   returned = $state.raw<Draft[]>([]);
   /** Read by nobody yet. */
   queue = $state.raw<Queue>({ steering: [], followUp: [] });
   /** As it was sent: the queue tells only texts. */
-  private waiting = $state.raw<Draft[]>([]);
+  private waiting = $state.raw<Sent[]>([]);
 
   /** Of the queue, what people wrote. Reports of sub-agents wait there as well, without a text. */
   get written(): Queue {
@@ -50,7 +68,7 @@ export class Outbox {
     return { steering: this.queue.steering.filter(isWritten), followUp: this.queue.followUp.filter(isWritten) };
   }
 
-  add(draft: Draft, isQueued: boolean): void {
+  add(draft: Sent, isQueued: boolean): void {
     if (isQueued) this.waiting = [...this.waiting, draft];
     else this.sending = [...this.sending, draft];
   }
@@ -86,12 +104,15 @@ export class Outbox {
     return before.filter((text) => !textsOf(queue).includes(text));
   }
 
-  /** What was sent before the connection broke is in the conversation by now, or comes back to the person. */
-  compare(entries: readonly Entry[], gone: string[]): void {
-    const said = entries.filter(({ message }) => message.role === 'user');
-    const isMissing = (draft: Draft) => !said.some(({ message }) => isFrom(textOf(message), draft));
+  /**
+   * What was sent before the connection broke is in the conversation by now, or comes back to the person. `known` is
+   * what there was of it then.
+   */
+  compare(entries: readonly Entry[], known: readonly Entry[], gone: string[]): void {
+    const isMissing = (sent: Sent) => !entries.some(({ message, id }) => isArrival(message, id, sent));
     this.sending = this.sending.filter(isMissing);
-    this.returned = [...this.returned, ...gone.map((text) => this.asSent(text)).filter(isMissing)];
+    const lost = gone.map((text) => this.asSent(text, known)).filter((sent) => sent.isAnswered && isMissing(sent));
+    this.returned = [...this.returned, ...lost];
   }
 
   /** What the server has cleared from the queue, as one draft. */
@@ -106,7 +127,10 @@ export class Outbox {
       steering: this.queue.steering.filter((text) => !queue.steering.includes(text)),
       followUp: this.queue.followUp.filter((text) => !queue.followUp.includes(text)),
     };
-    return { text: drafts.map(({ text }) => text).join('\n\n'), images: drafts.flatMap(({ images }) => images) };
+    return {
+      text: drafts.map(({ text }) => text).join('\n\n'),
+      images: queue.images ?? drafts.flatMap(({ images }) => images),
+    };
   }
 
   /** An engine that stops forgets what waited for it: the message box takes that back. */
@@ -115,7 +139,8 @@ export class Outbox {
       this.returned = [...this.returned, this.takeBack({ steering, followUp })];
   }
 
-  private asSent(text: string): Draft {
-    return this.waiting.find((draft) => isFrom(text, draft)) ?? { text, images: [] };
+  private asSent(text: string, known: readonly Entry[] = []): Sent {
+    const own = this.waiting.find((draft) => isFrom(text, draft));
+    return own ?? { text: withoutNotes(text), images: [], known, isAnswered: true };
   }
 }

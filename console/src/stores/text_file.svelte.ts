@@ -1,7 +1,9 @@
 // A file that someone reads or changes: what the disk has, and what they have made of it, which survives a reload.
 import { api, ApiError, words } from '../api/client';
+import { Newest } from '../api/newest';
 import { stream } from '../api/stream';
 import type { EditableText } from '../api/types';
+import type { CodeMemory } from '../parts/code/editor';
 import type { Folder } from './folder.svelte';
 import { keep } from './preferences.svelte';
 
@@ -22,8 +24,14 @@ export class TextFile {
   private leave = () => {};
   error = $state('');
   isSaving = $state(false);
+  private saving: Promise<unknown> = Promise.resolve();
+  /** How many have ended. */
+  private saves = 0;
+  private readonly newest = new Newest();
   /** It belongs to no open project, so the person has to agree to the first save. */
   isAsking = $state(false);
+  /** Its editor's, while the page is open. */
+  memory: CodeMemory = {};
   private isAgreed = false;
 
   constructor(
@@ -46,8 +54,14 @@ export class TextFile {
   }
 
   async read(): Promise<void> {
+    const isNews = this.newest.ask();
+    const { saves } = this;
     try {
       const disk = await api.editableText(this.path);
+      await this.saving;
+      // What was read before a save was finished tells nothing new.
+      if (saves !== this.saves) return await this.read();
+      if (!isNews()) return;
       if (disk.sha256 !== this.disk?.sha256 || !disk.editable) this.disk = disk;
       if (disk.editable && this.unsaved?.text === disk.text) this.forget();
       this.error = '';
@@ -89,6 +103,7 @@ export class TextFile {
   }
 
   takeOver(other: TextFile): void {
+    this.memory = other.memory;
     if (!other.unsaved) return;
     this.unsaved = other.unsaved;
     keep(this.place, JSON.stringify(this.unsaved));
@@ -105,17 +120,24 @@ export class TextFile {
     await this.save();
   }
 
+  /** The editor goes on with what it shows, whatever was typed meanwhile. */
   async save(): Promise<void> {
-    const saved = this.unsaved;
-    if (!saved || this.isSaving) return;
+    while (this.isSaving) await this.saving;
+    const sent = this.unsaved;
+    if (!sent) return;
     this.isSaving = true;
+    const answer = api.saveText(this.path, sent.text, sent.base, this.isAgreed).finally(() => {
+      this.isSaving = false;
+      this.saves++;
+    });
+    this.saving = answer.catch(() => {});
     try {
-      await api.saveText(this.path, saved.text, saved.base, this.isAgreed);
-      // What was typed meanwhile is still unsaved.
-      const later = this.unsaved?.text;
+      const { sha256 } = await answer;
+      const { text } = this;
+      this.disk = { external: false, ...this.disk, editable: true, mixedLineEndings: false, text: sent.text, sha256 };
       this.forget();
-      await this.read();
-      if (later !== undefined && later !== saved.text) this.change(later);
+      this.change(text);
+      this.error = '';
       this.folder.news++;
     } catch (error) {
       // Somebody was quicker: their text has to be seen first.
@@ -123,7 +145,6 @@ export class TextFile {
       else if (error instanceof ApiError && error.status === 403 && !this.isAgreed) this.isAsking = true;
       else this.error = words(error);
     }
-    this.isSaving = false;
   }
 }
 

@@ -10,7 +10,8 @@
 
 namespace corvid {
 
-/// The conversation with exactly one result for each tool call, right behind the reply that made it.
+/// The conversation as services insist on it, for each request: exactly one result for each tool call, right
+/// behind the reply that made it. Which calls were interrupted, `repair_orphaned_tool_calls` has said before.
 /// Missing ones are made up; those that answer no call are left out, as are all that answer a failed
 /// reply. Its calls must not be sent either.
 ///

@@ -24,18 +24,31 @@ SharedMessage user_message(const std::string& text, std::vector<ImageContent> im
       UserMessage{.content = std::move(content), .timestamp = now_ms()});
 }
 
-// The model that the conversation used last, if it is still there.
+// The one that the branch has used last.
+std::optional<ContextModel> last_model(const SessionStorage& session) {
+  const auto path = session.list_branch_entries();
+  for (const SharedEntry& entry : path.value_or(std::vector<SharedEntry>()))
+    if (auto model = model_of(*entry)) return model;
+  return std::nullopt;
+}
+
+// If it is still there.
 std::optional<Model> choose_model(const AgentPaths& paths, const SessionStorage& session) {
-  const auto context = session.branch_context();
-  if (context && context->model)
-    if (auto model = find_model(paths, context->model->provider, context->model->model_id)) return model;
+  if (const auto last = last_model(session))
+    if (auto model = find_model(paths, last->provider, last->model_id)) return model;
   return find_default_model(paths);
 }
 
-std::string choose_thinking_level(const AgentPaths& paths, const SessionStorage& session) {
-  const auto entries = session.list_branch_entries({.type = EntryType::thinking_level_change, .limit = 1});
-  if (entries && !entries->empty()) return entries->front()->as<ThinkingLevelEntry>()->thinking_level;
-  return load_settings(paths).default_thinking_level.value_or(usual_thinking_level);
+// The newest choice of the branch.
+template <class Choice>
+std::optional<Choice> last_choice(const SessionStorage& session, EntryType type) {
+  const auto entries = session.list_branch_entries({.type = type, .limit = 1});
+  if (!entries || entries->empty()) return std::nullopt;
+  return *entries->front()->as<Choice>();
+}
+
+ContextModel named_by(const ModelChangeEntry& choice) {
+  return {choice.provider, choice.model_id};
 }
 
 void apply_settings(const Settings& user, HarnessSettings& settings) {
@@ -66,17 +79,18 @@ Result<> NativeBackend::assemble(const std::optional<Model>& preferred, const Ca
   if (!model) return fail("No model selected. Configure a provider in Settings › Models.");
   around_.events->begin_backend();
   publishes_ = true;
-  harness_ =
-      TRY(create_agent_harness({.session = session,
-                                .settings = collect_settings(*session, *std::move(model)),
-                                .queue_modes = load_settings(around_.paths, place_.cwd).queue_modes,
-                                .sinks = {.events = [this](const AgentEvent& event) { handle_event(event); },
-                                          .prepare_run =
-                                              [this](const CancelToken& cancel) {
-                                                if (unwanted_) (void)harness_->abort();
-                                                take_up_settings(cancel);
-                                                (void)complete_tools(Equipment::Late::as_chosen, cancel);
-                                              }}}));
+  harness_ = TRY(create_agent_harness(
+      {.session = session,
+       .settings = collect_settings(*session, *std::move(model)),
+       .queue_modes = load_settings(around_.paths, place_.cwd).queue_modes,
+       .sinks = {.events = [this](const AgentEvent& event) { handle_event(event); },
+                 .notices = [this](const HarnessNotice& notice) { handle_notice(notice); },
+                 .prepare_run =
+                     [this](const CancelToken& cancel) {
+                       if (unwanted_) (void)harness_->abort();
+                       take_up_settings(cancel);
+                       (void)complete_tools(Equipment::Late::as_chosen, cancel);
+                     }}}));
   return {};
 }
 
@@ -90,7 +104,13 @@ HarnessSettings NativeBackend::collect_settings(const SessionStorage& session, M
                                  .variables = [this] { return session_variables(); },
                                  .publish = [this](Json event) { publish(std::move(event)); }},
                      read_tool_selection(session));
-  const std::string level = choose_thinking_level(around_.paths, session);
+  chosen_ = {.model = last_choice<ModelChangeEntry>(session, EntryType::model_change),
+             .level = last_choice<ThinkingLevelEntry>(session, EntryType::thinking_level_change)};
+  // Another program's reply may have come since, or the model is gone.
+  if (chosen_.model && named_by(*chosen_.model) != ContextModel{model.provider, model.id})
+    chosen_.model.reset();
+  const std::string level = chosen_.level ? chosen_.level->thinking_level
+                                          : user.default_thinking_level.value_or(usual_thinking_level);
   set_thinking_level_name(level);
   const std::string provider = model.provider;
   HarnessSettings settings{
@@ -118,10 +138,37 @@ void NativeBackend::take_up_settings(const CancelToken& cancel) {
   });
 }
 
+Result<> NativeBackend::choose(EntryContent choice, const std::function<void(HarnessSettings&)>& change) {
+  const std::lock_guard lock(choosing_);
+  TRY(harness_->change_settings([&](HarnessSettings& settings) {
+    change(settings);
+    ++settings.choices;
+  }));
+  if (const auto* model = std::get_if<ModelChangeEntry>(&choice)) chosen_.model = *model;
+  if (const auto* level = std::get_if<ThinkingLevelEntry>(&choice)) chosen_.level = *level;
+  TRY(harness_->session().append_entry({harness_->session().next_id(), std::move(choice)}));
+  return {};
+}
+
+// The next agent asks the branch what was chosen. It may have gone on from before the choice, or the reply
+// that was under way came from the model before.
+void NativeBackend::keep_choices() {
+  const std::lock_guard lock(choosing_);
+  SessionStorage& session = harness_->session();
+  if (chosen_.model && last_model(session) != named_by(*chosen_.model))
+    (void)session.append_entry({session.next_id(), *chosen_.model});
+  const auto level = last_choice<ThinkingLevelEntry>(session, EntryType::thinking_level_change);
+  if (chosen_.level && (!level || level->thinking_level != chosen_.level->thinking_level))
+    (void)session.append_entry({session.next_id(), *chosen_.level});
+}
+
 Result<> NativeBackend::choose_tools(std::optional<std::vector<std::string>> names) {
   TRY(expect_disk_to_answer(place_.cwd));
   equipment_->choose(std::move(names));
-  return harness_->change_settings([&](HarnessSettings& settings) { equipment_->apply_to(settings); });
+  return harness_->change_settings([&](HarnessSettings& settings) {
+    equipment_->apply_to(settings);
+    ++settings.choices;
+  });
 }
 
 Result<> NativeBackend::complete_tools(Equipment::Late which, const CancelToken& cancel) {
@@ -177,6 +224,7 @@ Result<> NativeBackend::begin_promised_run(const std::string& prompt) {
 void NativeBackend::drop_promised_run() {
   const std::lock_guard lock(turnover_);
   if (!std::exchange(promised_, std::nullopt)) return;
+  (void)harness_->append_queued_reports();
   busy_ = false;
 }
 
@@ -214,12 +262,13 @@ Result<> NativeBackend::abort() {
     promised->given_up.cancel();
     return {};
   }
+  const bool was_busy = busy_;
+  unwanted_ = was_busy;  // noted first: a run that begins from now on looks for it
   lock.unlock();
   // A run may wait for the end of somebody's compaction: then both end.
   const bool compacts = harness_->active_operation() == OperationKind::compaction;
   const auto aborted = harness_->abort();
-  const bool was_busy = busy_;
-  if (was_busy) unwanted_ = compacts || !aborted;
+  if (aborted && !compacts) unwanted_ = false;
   // Only now: until its stop, the run could have asked others for work.
   const bool others_ended = around_.tool_sources.end_work(place_.id);
   if (!aborted && !was_busy && !others_ended) return std::unexpected(aborted.error());
@@ -260,6 +309,8 @@ void NativeBackend::run_to_end(const Run& run) {
       const std::lock_guard lock(turnover_);
       // What waits after an abort or a failure stays in sight, for the user to decide.
       if (!outcome || outcome->end != RunEnd::completed || !has_queued_messages()) {
+        // A report has nobody who would send it again.
+        if (has_queued_messages()) (void)harness_->append_queued_reports();
         busy_ = false;
         // Still under the lock, so that they stand before the events of the next run.
         return report_end(outcome);
@@ -309,6 +360,13 @@ void NativeBackend::handle_event(const AgentEvent& event) {
   const auto* start = std::get_if<MessageStartEvent>(&event);
   if (start && harness_ && shows_queued_ && !std::holds_alternative<AssistantMessage>(*start->message))
     publish_queues();
+}
+
+void NativeBackend::handle_notice(const HarnessNotice& notice) {
+  const auto* progress = std::get_if<CompactionProgressNotice>(&notice);
+  if (!progress) return keep_choices();  // a run begins or ends
+  summarises_ = progress->active;
+  publish({{"type", "compaction"}, {"active", progress->active}});
 }
 
 void NativeBackend::publish_queues() {

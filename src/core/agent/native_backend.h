@@ -72,6 +72,8 @@ class NativeBackend {
   /// Adds a message of the program's own in the same way, or without a run. Returns at once.
   Result<Delivered> deliver(SharedMessage message, const HarnessHandle::Delivery& how);
   bool busy() const;
+  /// It has the older part of the conversation summarised.
+  bool summarises() const { return summarises_; }
   /// Ends the active run, also one that is only about to begin.
   Result<> abort();
 
@@ -80,6 +82,9 @@ class NativeBackend {
   /// request. Replaces the listener before. A call under way may outlast it.
   void on_turn_end(TurnListener listener);
 
+  /// Somebody chooses a model or a level. It holds for what is said from now on, whatever branch that
+  /// follows.
+  Result<> choose(EntryContent choice, const std::function<void(HarnessSettings&)>& change);
   const Equipment& equipment() const { return *equipment_; }
   /// Nothing: the usual tools. Active runs go on with theirs.
   Result<> choose_tools(std::optional<std::vector<std::string>> names);
@@ -121,13 +126,19 @@ class NativeBackend {
   Result<> complete_tools(Equipment::Late which, const CancelToken& cancel);
   Result<std::string> enqueue(SharedMessage message, QueueKind queue);
   Environment session_variables() const;
+  void keep_choices();
   void handle_event(const AgentEvent& event);
+  void handle_notice(const HarnessNotice& notice);
   Result<> run_in_background(Run run);
   void run_to_end(const Run& run);
   bool has_queued_messages() const;
   void report_end(const Result<RunOutcome>& outcome);
   void report_warnings();
 
+  struct Choices {
+    std::optional<ModelChangeEntry> model;
+    std::optional<ThinkingLevelEntry> level;
+  };
   struct Counted {
     SessionStats stats;
     uint64_t last_seq = 0;
@@ -137,6 +148,8 @@ class NativeBackend {
   const BackendSurroundings around_;
   Guarded<Counted> counted_;
   Guarded<std::string> thinking_level_;
+  std::mutex choosing_;  // held while a choice is written, so that the newest one stands last
+  Choices chosen_;
   Guarded<TurnListener> turn_listener_;
   // There once assembled.
   std::optional<Equipment> equipment_;
@@ -147,6 +160,7 @@ class NativeBackend {
   std::optional<PromisedRun> promised_;  // with turnover_ held, as the next
   std::function<void(const Result<RunOutcome>&)> on_run_end_;
   std::atomic<bool> busy_ = false;
+  std::atomic<bool> summarises_ = false;
   std::atomic<bool> unwanted_ = false;      // somebody has stopped the run before it began
   std::atomic<bool> shows_queued_ = false;  // the newest queue_update had messages
   std::atomic<bool> publishes_ = false;     // until it has closed; then the session may have another backend

@@ -61,7 +61,9 @@ Result<Json> abort_run(NativeBackend& backend, const Json& /*command*/) {
 Result<Json> clear_queue(NativeBackend& backend, const Json& /*command*/) {
   const QueuedTexts cleared = TRY(backend.harness().clear_queue());
   backend.publish_queues();
-  return queues_json(cleared);
+  Json answer = queues_json(cleared);
+  if (!cleared.images.empty()) answer.get_object()["images"] = to_json(cleared.images);
+  return answer;
 }
 
 }  // namespace corvid

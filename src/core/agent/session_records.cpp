@@ -1,5 +1,6 @@
 #include "core/agent/session_records.h"
 
+#include "base/text.h"
 #include "core/settings/json_file.h"
 #include "harness/session/entry_line.h"
 #include "harness/session/reader.h"
@@ -41,21 +42,13 @@ bool has_only_texts(const JsonArray& list) {
   return std::ranges::all_of(list, [](const Json& element) { return element.is_string(); });
 }
 
-// The newest entry of each kind that can be understood counts.
-void take_in(const Json& entry, SessionRecord& record) {
-  const Json* data = find_member(entry, "data");
-  const auto kind = string_member(entry, "customType");
-  if (!data || string_member(entry, "type") != "custom") return;
-  if (kind == backend_entry)
-    record.backend =
-        enum_value<AgentBackendKind>(string_member(*data, "backend").value_or("")).value_or(record.backend);
-  if (kind == tool_selection_type)  // the engine gets a whole list, or an earlier one
-    if (auto choice = read_choice(*data);
-        choice && (!choice->names || has_only_texts(list_member(*data, "tools"))))
-      record.tools = std::move(choice->names);
-  if (kind == options_entry)
-    if (auto options = from_json<AgentSessionOptions>(member_or_null(*data, "options")))
-      record.options = *std::move(options);
+// The members of an entry that records a choice.
+JsonObject backend_members(AgentBackendKind kind) {
+  return {{"customType", backend_entry},
+          {"data", {{"backend", enum_text(kind)}, {"label", backend_display_name(kind)}}}};
+}
+JsonObject tools_members(const std::optional<std::vector<std::string>>& names) {
+  return {{"customType", tool_selection_type}, {"data", choice_json(names)}};
 }
 
 }  // namespace
@@ -76,10 +69,7 @@ std::string_view backend_display_name(AgentBackendKind kind) {
 }
 
 Result<> record_session_backend(const std::string& file, AgentBackendKind kind) {
-  return append_session_entry(
-      file, "custom",
-      {{"customType", backend_entry},
-       {"data", {{"backend", enum_text(kind)}, {"label", backend_display_name(kind)}}}});
+  return append_session_entry(file, "custom", backend_members(kind));
 }
 
 Result<> record_agent_options(const std::string& file, const AgentSessionOptions& options) {
@@ -111,8 +101,35 @@ Result<> record_tool_selection(SessionStorage& session,
 
 Result<> record_tool_selection(const std::string& file,
                                const std::optional<std::vector<std::string>>& names) {
-  return append_session_entry(file, "custom",
-                              {{"customType", tool_selection_type}, {"data", choice_json(names)}});
+  return append_session_entry(file, "custom", tools_members(names));
+}
+
+// The newest entry of each kind that can be understood counts.
+void add_to_record(const Json& entry, SessionRecord& record) {
+  const Json* data = find_member(entry, "data");
+  const auto kind = string_member(entry, "customType");
+  if (!data || string_member(entry, "type") != "custom") return;
+  if (kind == backend_entry)
+    record.backend =
+        enum_value<AgentBackendKind>(string_member(*data, "backend").value_or("")).value_or(record.backend);
+  if (kind == tool_selection_type)  // the engine gets a whole list, or an earlier one
+    if (auto choice = read_choice(*data);
+        choice && (!choice->names || has_only_texts(list_member(*data, "tools"))))
+      record.tools = std::move(choice->names);
+  if (kind == options_entry)
+    if (auto options = from_json<AgentSessionOptions>(member_or_null(*data, "options")))
+      record.options = *std::move(options);
+}
+
+std::vector<JsonObject> choices_for_copy(const SessionRecord& session, std::string_view copied_lines) {
+  SessionRecord copy;
+  for (const std::string_view line : split(copied_lines, '\n'))
+    if (line.contains(own_entries))
+      if (const auto entry = parse_json(line, {.max_depth = max_line_depth})) add_to_record(*entry, copy);
+  std::vector<JsonObject> choices;
+  if (copy.tools != session.tools) choices.push_back(tools_members(session.tools));
+  if (copy.backend != session.backend) choices.push_back(backend_members(session.backend));
+  return choices;
 }
 
 SessionRecord SessionRecords::of(const std::string& file) {
@@ -138,7 +155,7 @@ SessionRecords::Known SessionRecords::read(const std::string& file, const Known&
   while (reader) {
     const auto entry = reader->next(own_entries);
     if (!entry || !*entry) break;
-    take_in(**entry, known.record);
+    add_to_record(**entry, known.record);
   }
   if (reader) known.read_to = reader->bookmark();
   return known;

@@ -47,6 +47,13 @@ struct SessionRecord {
   AgentSessionOptions options = {};
 };
 
+/// Takes in what the next entry says.
+void add_to_record(const Json& entry, SessionRecord& record);
+
+/// Who works on a session and with which tools is chosen for all of its branches. These are the entries, as
+/// members of their kind "custom", without which a copy of some of its lines would say otherwise.
+std::vector<JsonObject> choices_for_copy(const SessionRecord& session, std::string_view copied_lines);
+
 /// Reads it, and of a file that has grown only what is new: many ask again and again, and a conversation may
 /// be long. Any thread may call.
 class SessionRecords {

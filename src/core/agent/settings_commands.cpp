@@ -9,13 +9,6 @@
 namespace corvid {
 namespace {
 
-// A choice is part of the conversation, so that it is still there when the session is opened again.
-Result<> record_choice(NativeBackend& backend, EntryContent choice) {
-  SessionStorage& session = backend.harness().session();
-  TRY(session.append_entry({.id = session.next_id(), .content = std::move(choice)}));
-  return {};
-}
-
 Json tool_json(const AgentTool& tool, bool active, const ToolNote& note) {
   Json json = to_json(tool.definition());
   JsonObject& members = json.get_object();
@@ -37,21 +30,20 @@ Result<Model> find_wanted_model(const AgentPaths& paths, const Json& command) {
 
 Result<Json> set_model(NativeBackend& backend, const Json& command) {
   const Model model = TRY(find_wanted_model(backend.paths(), command));
-  TRY(backend.harness().change_settings([&](HarnessSettings& settings) {
-    settings.model = model;
-    settings.providers = {new_session_provider(backend.paths(), model.provider)};
-  }));
-  TRY(record_choice(backend, ModelChangeEntry{.provider = model.provider, .model_id = model.id}));
+  TRY(backend.choose(ModelChangeEntry{.provider = model.provider, .model_id = model.id},
+                     [&](HarnessSettings& settings) {
+                       settings.model = model;
+                       settings.providers = {new_session_provider(backend.paths(), model.provider)};
+                     }));
   return JsonObject{{"provider", model.provider}, {"id", model.id}};
 }
 
 Result<Json> set_thinking_level(NativeBackend& backend, const Json& command) {
   const std::string level(string_member(command, "level").value_or("off"));
-  TRY(backend.harness().change_settings([&](HarnessSettings& settings) {
+  TRY(backend.choose(ThinkingLevelEntry{.thinking_level = level}, [&](HarnessSettings& settings) {
     settings.thinking_level = enum_value<ThinkingLevel>(level).value_or(ThinkingLevel::off);
   }));
   backend.set_thinking_level_name(level);
-  TRY(record_choice(backend, ThinkingLevelEntry{.thinking_level = level}));
   return JsonObject{{"level", level}};
 }
 

@@ -84,7 +84,7 @@ Json backend_state_json(const NativeBackend& backend, SystemPrompt system_prompt
                   .model = model_json(settings.model.provider, settings.model.id),
                   .thinking_level = backend.thinking_level(),
                   .busy = backend.busy(),
-                  .compacting = harness.active_operation() == OperationKind::compaction,
+                  .compacting = backend.summarises(),
                   .auto_compaction = settings.compaction.enabled,
                   .queued = harness.queued_messages().value_or(QueuedTexts()),
                   .context_usage = context_usage_json(harness.session(), settings.model.context_window)});

@@ -9,6 +9,7 @@
 #include "os/env_text.h"
 #include "os/file.h"
 #include "os/path.h"
+#include "os/search_path.h"
 
 namespace corvid {
 namespace {
@@ -141,10 +142,17 @@ McpEndpoint mcp_endpoint(const AgentPaths& paths, const std::string& name, const
       };
     return endpoint;
   }
+  await_search_path();
   Environment environment = current_environment();
   environment.erase("NIMBO_WEB_PASSWORD");
   environment.try_emplace("LANG", "C.UTF-8");
-  for (const auto& [variable, value] : server.env) environment[variable] = expand_env_references(value);
+  for (const auto& [variable, value] : server.env) {
+    std::string text = expand_env_references(value);
+    // Short ones are no secrets but words such as "debug".
+    if (text.size() >= 5) endpoint.secrets.push_back(text);
+    environment[variable] = std::move(text);
+  }
+  std::ranges::sort(endpoint.secrets, std::greater(), &std::string::size);  // one may hold another
   std::vector<std::string> arguments;
   for (const std::string& argument : server.args) arguments.push_back(expand_env_references(argument));
   endpoint.command = ProcessCommand{.program = server.command.value_or(""),
@@ -156,9 +164,11 @@ McpEndpoint mcp_endpoint(const AgentPaths& paths, const std::string& name, const
 
 std::string expand_env_references(std::string_view text) {
   std::string expanded;
+  bool in_word = false;  // behind a letter, a digit or a "$" that stands for itself
   for (size_t i = 0; i < text.size();) {
     const char next = i + 1 < text.size() ? text[i + 1] : '\0';
     if (text[i] != '$' || !(next == '{' || is_name_character(next))) {
+      in_word = text[i] == '$' || std::isalnum(static_cast<unsigned char>(text[i])) != 0;
       expanded += text[i++];
       continue;
     }
@@ -168,7 +178,11 @@ std::string expand_env_references(std::string_view text) {
     const size_t length = braced ? std::min(rest.find('}'), rest.size())
                                  : std::ranges::find_if_not(rest, is_name_character) - rest.begin();
     const std::string name(rest.substr(0, length));
-    if (!name.empty()) expanded += env_text(name.c_str()).value_or("");
+    const auto value = name.empty() ? std::nullopt : env_text(name.c_str());
+    // A password may well hold a "$".
+    const bool stays = !value && !braced && in_word;
+    expanded += stays ? '$' + name : value.value_or("");
+    in_word = stays;
     i = begin + length + (braced ? 1 : 0);
   }
   return expanded;

@@ -45,6 +45,7 @@ Result<> change_mcp_servers(const std::string& path, const std::function<Result<
 struct McpEndpoint {
   std::string name;
   std::optional<ProcessCommand> command;
+  std::vector<std::string> secrets = {};  // which nothing that the program prints may show
   // Or else:
   std::string url = {};
   http::Headers headers = {};

@@ -57,9 +57,10 @@ TEST(McpEndpoint, TakesValuesFromTheEnvironment) {
   ::setenv("MCP_TEST_HOME", "/h", 1);
   ::unsetenv("MCP_TEST_NONE");
   const std::pair<const char*, const char*> cases[] = {
-      {"$MCP_TEST_HOME/x", "/h/x"}, {"${MCP_TEST_HOME}x", "/hx"}, {"a${MCP_TEST_HOME", "a/h"},
-      {"$MCP_TEST_HOMEx|", "|"},    {"cost $", "cost $"},         {"$-a", "$-a"},
-      {"${}$MCP_TEST_NONE", ""},    {"$$MCP_TEST_HOME", "$/h"},
+      {"$MCP_TEST_HOME/x", "/h/x"},   {"${MCP_TEST_HOME}x", "/hx"}, {"a${MCP_TEST_HOME", "a/h"},
+      {"$MCP_TEST_HOMEx|", "|"},      {"cost $", "cost $"},         {"$-a", "$-a"},
+      {"${}$MCP_TEST_NONE", ""},      {"$$MCP_TEST_HOME", "$/h"},   {"pa$$w0rd", "pa$$w0rd"},
+      {"a$b$MCP_TEST_HOME", "a$b/h"}, {"Bearer $NOPE", "Bearer "},  {"$MCP_TEST_HOME$NOPE", "/h"},
   };
   for (const auto& [text, expanded] : cases) EXPECT_EQ(expand_env_references(text), expanded) << text;
 

@@ -35,12 +35,43 @@ std::string shorten(std::string text) {
                      first_bytes(text, longest_text), text.size(), longest_text);
 }
 
+// What a part of an answer gives to read, if it does.
+std::optional<std::string> text_of(const Json& block) {
+  const auto type = string_member(block, "type");
+  if (type == "text") return text_member(block, "text");
+  if (type == "resource") return text_member(member_or_null(block, "resource"), "text");
+  if (type != "resource_link") return std::nullopt;
+  std::vector<std::string> lines;
+  for (const char* key : {"name", "description", "uri"})
+    if (auto line = text_member(block, key)) lines.push_back(*std::move(line));
+  return join(lines, "\n");
+}
+
+// Nobody can read Base64, and it can be very long.
+void measure_bytes(Json& holder, std::string_view key) {
+  Json* bytes = holder.is_object() ? holder.get_object().if_contains(key) : nullptr;
+  if (!bytes || !bytes->is_string()) return;
+  const auto decoded = base64_decode(bytes->get_string());
+  if (decoded) *bytes = fmt::format("{} bytes", decoded->size());
+}
+
+std::string describe(Json result) {
+  Json* blocks = result.is_object() ? result.get_object().if_contains("content") : nullptr;
+  if (blocks && blocks->is_array())
+    for (Json& block : blocks->get_array()) {
+      measure_bytes(block, "data");
+      Json* resource = block.is_object() ? block.get_object().if_contains("resource") : nullptr;
+      if (resource) measure_bytes(*resource, "blob");
+    }
+  return write_json(result);
+}
+
 std::vector<Content> read_content(const Json& result) {
   std::string text;
   std::vector<Content> images;
   for (const Json& block : list_member(result, "content")) {
     const auto type = string_member(block, "type");
-    if (const auto part = string_member(block, "text"); type == "text" && part) {
+    if (const auto part = text_of(block)) {
       if (!text.empty()) text += '\n';
       text += *part;
     }
@@ -48,7 +79,7 @@ std::vector<Content> read_content(const Json& result) {
     if (type == "image" && data && mime_type)
       images.emplace_back(ImageContent{.data = *data, .mime_type = std::string(*mime_type)});
   }
-  if (text.empty() && images.empty()) text = write_json(result);
+  if (text.empty() && images.empty()) text = describe(result);
   std::vector<Content> content;
   if (!text.empty()) content.emplace_back(TextContent{.text = shorten(std::move(text))});
   std::ranges::move(images, std::back_inserter(content));
@@ -73,17 +104,29 @@ class McpRuntime {
     std::unique_ptr<McpClient> client;
     JsonArray tools;
   };
+  struct Server {
+    std::string name;
+    std::unique_ptr<McpClient> client;
+  };
   class Use;
+
+  struct Standing {
+    std::set<std::string> connecting, failed;
+  };
 
   static std::optional<Connection> connect(const McpEndpoint& server, const CancelToken& cancel);
   std::vector<std::optional<Connection>> connect(const std::vector<McpEndpoint>& servers,
                                                  const CancelToken& cancel);
 
+  /// Whoever watches is told whom the run waits for, and who can't be used.
+  void tell(const std::function<void(Standing&)>& change);
+
   const ToolSession session_;
   const CancelToken closing_;
+  Guarded<Standing> standing_;
   Guarded<std::optional<std::vector<SharedTool>>> tools_;  // there once connected
   Turns turns_;
-  std::vector<std::unique_ptr<McpClient>> servers_;  // for whoever has the turn
+  std::vector<Server> servers_;  // for whoever has the turn
 };
 
 /// Somebody's turn to use the connections. Its token fires with the caller's, and at the agent's end.
@@ -136,11 +179,40 @@ Tool define(const std::string& server, const std::string& name, const Json& tool
                             : Json{{"type", "object"}, {"properties", JsonObject()}}};
 }
 
+/// Addresses that have just been silent for all the time that they had, such as an office server without the
+/// VPN. The next agents don't wait for them as long.
+class SilentAddresses {
+ public:
+  std::chrono::milliseconds limit(const std::string& url) {
+    return times_.with([&](auto& times) {
+      const auto time = times.find(url);
+      const bool is_silent = time != times.end() && Clock::now() - time->second < std::chrono::minutes(10);
+      return is_silent ? std::chrono::seconds(3) : McpManners().greeting_limit;
+    });
+  }
+  void take(const std::string& url, bool answers, std::chrono::milliseconds limit) {
+    times_.with([&](auto& times) {
+      if (answers)
+        times.erase(url);
+      else if (limit == McpManners().greeting_limit)
+        times.insert_or_assign(url, Clock::now());
+    });
+  }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  Guarded<std::map<std::string, Clock::time_point>> times_;
+};
+
 // Nothing when the server can't be used: that costs its own tools and a line in the log.
 std::optional<McpRuntime::Connection> McpRuntime::connect(const McpEndpoint& server,
                                                           const CancelToken& cancel) {
-  auto client = McpClient::open(server, {});
+  static SilentAddresses silent;
+  const auto limit = server.command ? McpManners().greeting_limit : silent.limit(server.url);
+  auto client = McpClient::open(server, {.greeting_limit = limit});
   const auto greeted = client ? (*client)->initialize(cancel) : std::unexpected(client.error());
+  if (!server.command && !cancel.cancelled())
+    silent.take(server.url, greeted || greeted.error().kind != ErrorKind::timed_out, limit);
   if (!greeted) {
     if (!cancel.cancelled()) warn("MCP server did not connect", server.name, greeted.error());
     return std::nullopt;
@@ -148,30 +220,30 @@ std::optional<McpRuntime::Connection> McpRuntime::connect(const McpEndpoint& ser
   auto tools = (*client)->list_tools(cancel);
   if (!tools) {
     if (!cancel.cancelled()) warn("MCP tools/list failed", server.name, tools.error());
+    // One that has only other things to offer isn't missing, but nobody needs it.
+    if (tools.error().kind == ErrorKind::not_supported) return Connection{};
     return std::nullopt;
   }
   return Connection{*std::move(client), *std::move(tools)};
 }
 
-// Side by side. Whoever watches is told whom the run waits for, and who didn't come.
+void McpRuntime::tell(const std::function<void(Standing&)>& change) {
+  standing_.with([&](Standing& now) {
+    change(now);
+    if (session_.publish)
+      session_.publish({{"type", "mcp_servers"},
+                        {"connecting", JsonArray(now.connecting.begin(), now.connecting.end())},
+                        {"failed", JsonArray(now.failed.begin(), now.failed.end())}});
+  });
+}
+
+// Side by side.
 std::vector<std::optional<McpRuntime::Connection>> McpRuntime::connect(
     const std::vector<McpEndpoint>& servers, const CancelToken& cancel) {
   std::vector<std::optional<Connection>> connected(servers.size());
-  struct Standing {
-    std::set<std::string> connecting, failed;
-  };
-  Guarded<Standing> standing;
-  const auto tell = [&](const std::function<void(Standing&)>& change) {
-    standing.with([&](Standing& now) {
-      change(now);
-      if (session_.publish)
-        session_.publish({{"type", "mcp_servers"},
-                          {"connecting", JsonArray(now.connecting.begin(), now.connecting.end())},
-                          {"failed", JsonArray(now.failed.begin(), now.failed.end())}});
-    });
-  };
   if (servers.empty()) return connected;
   tell([&](Standing& now) {
+    now = {};
     for (const McpEndpoint& server : servers) now.connecting.insert(server.name);
   });
   const auto work = [&](size_t i) {
@@ -206,7 +278,7 @@ Result<std::vector<SharedTool>> McpRuntime::connect(const CancelToken& cancel,
       if (const auto name = text_member(tool, "name"))
         tools.push_back(std::make_shared<McpAgentTool>(self, connected[i]->client.get(), *name,
                                                        define(servers[i].name, *name, tool)));
-    servers_.push_back(std::move(connected[i]->client));
+    servers_.push_back({servers[i].name, std::move(connected[i]->client)});
   }
   tools_.with([&](auto& held) { held = tools; });
   return tools;
@@ -216,9 +288,11 @@ AgentToolOutcome McpRuntime::call(const McpClient* server, const std::string& to
                                   const CancelToken& cancel) {
   const Use use(*this, cancel);
   if (use.token().cancelled()) return std::unexpected(AgentLoopError{AgentLoopErrorKind::aborted, ""});
-  const auto found = std::ranges::find(servers_, server, [](const auto& each) { return each.get(); });
+  const auto found =
+      std::ranges::find(servers_, server, [](const Server& each) { return each.client.get(); });
   if (found == servers_.end()) return tool_failure("MCP is not available");
-  const auto result = (*found)->call_tool(tool, arguments, use.token());
+  const auto result = found->client->call_tool(tool, arguments, use.token());
+  if (!result && found->client->over()) tell([&](Standing& now) { now.failed.insert(found->name); });
   if (!result) return tool_failure(shorten(result.error().message));
   if (flag_member(*result, "isError") == true) return tool_failure(shorten(write_json(*result)));
   return AgentToolResult{.content = read_content(*result), .details = Json{{"mcp", true}}};
@@ -227,7 +301,7 @@ AgentToolOutcome McpRuntime::call(const McpClient* server, const std::string& to
 void McpRuntime::close() {
   closing_.cancel();
   const auto turn = turns_.take("", CancelToken::none());
-  for_each_in_parallel(servers_.size(), [&](size_t i) { servers_[i].reset(); });
+  for_each_in_parallel(servers_.size(), [&](size_t i) { servers_[i].client.reset(); });
   servers_.clear();
   tools_.with([](auto& tools) { tools.reset(); });  // they hold the runtime
 }

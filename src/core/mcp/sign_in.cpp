@@ -30,6 +30,7 @@ Json McpSignIns::view(const Flow& flow) {
                         {"code_challenge", flow.pkce.challenge},
                         {"code_challenge_method", "S256"}};
     if (!flow.place.scope.empty()) values.emplace_back("scope", flow.place.scope);
+    if (!flow.place.resource.empty()) values.emplace_back("resource", flow.place.resource);
     if (const auto url = oauth::login_url(flow.place.authorization_endpoint, values))
       view["authorizationUrl"] = *url;
     view["redirectUrl"] = flow.request.redirect_uri;
@@ -49,11 +50,14 @@ Result<Json> McpSignIns::start(const Request& request, const CancelToken& cancel
   const Json& headers = member_or_null(request.entry, "headers");
   if (find_member(headers, "Authorization"))
     return fail(ErrorKind::not_supported, "This server already has an Authorization header");
-  oauth::ServerMetadata place = TRY(oauth::find_server_metadata(*url, cancel));
-  if (place.registration_endpoint.empty())
-    return fail("The OAuth server does not support dynamic client registration; configure auth.clientId");
-  oauth::Client client =
-      TRY(oauth::register_client(place.registration_endpoint, request.redirect_uri, cancel));
+  oauth::ServerMetadata place = TRY(find_mcp_login(*url, cancel));
+  const Json& own = member_or_null(request.entry, "auth");
+  oauth::Client client{text_member(own, "clientId").value_or(""), text_member(own, "clientSecret")};
+  if (client.id.empty()) {
+    if (place.registration_endpoint.empty())
+      return fail("The OAuth server does not support dynamic client registration; configure auth.clientId");
+    client = TRY(oauth::register_client(place, request.redirect_uri, cancel));
+  }
   const Flow flow{.id = random_uuid(),
                   .request = request,
                   .url = *url,
@@ -101,11 +105,13 @@ Result<Json> McpSignIns::complete(const AgentPaths& paths, const std::string& id
       oauth::read_pasted_code(pasted, oauth::BehindHash::nothing)
           .value_or(oauth::PastedCode{.code = pasted.substr(0, std::min(pasted.find('#'), pasted.size()))});
   if (login.state && *login.state != flow->state) return fail("OAuth state mismatch");
+  if (login.issuer) TRY(oauth::check_issuer(*login.issuer, flow->place, cancel));
+  const oauth::TokenServer server = oauth::token_server(flow->place, flow->client);
   const auto tokens = TRY(oauth::exchange_code(
-      {.endpoint = flow->place.token_endpoint, .client = flow->client},
+      server,
       {.code = login.code, .redirect_uri = flow->request.redirect_uri, .verifier = flow->pkce.verifier},
       cancel));
-  TRY(store_mcp_login(paths, flow->request.server, flow->url, tokens.answer, flow->client));
+  TRY(store_mcp_login(paths, flow->request.server, flow->url, tokens.answer, server));
   flow->phase = Phase::done;
   flows_.with([&](auto& flows) {
     if (const auto known = flows.find(id); known != flows.end()) known->second = *flow;

@@ -6,6 +6,7 @@
 #include "base/time.h"
 #include "base/turns.h"
 #include "core/settings/json_file.h"
+#include "http/url.h"
 #include "os/path.h"
 
 namespace corvid {
@@ -15,6 +16,11 @@ constexpr int64_t renew_before_ms = 10'000;
 
 std::string auth_path(const AgentPaths& paths) {
   return join_path(paths.agent_dir, "mcp-auth.json");
+}
+
+// Where each login's tokens are renewed. Other programs write whole logins into the file above.
+std::string origins_path(const AgentPaths& paths) {
+  return join_path(paths.agent_dir, "mcp-token-origins.json");
 }
 
 std::string member_name(const std::string& server, const std::string& url) {
@@ -41,15 +47,41 @@ bool has_run_out(const Json& login) {
   return expires_at && *expires_at < static_cast<double>(now_ms() + renew_before_ms);
 }
 
+// Another program may have signed in anew meanwhile, as another client: then this is a new login.
+Json origin_record(const oauth::TokenServer& from) {
+  const auto endpoint = http::parse_url(from.endpoint);
+  return {{"client_id", from.client.id}, {"origin", endpoint ? endpoint->origin() : ""}};
+}
+
+Result<> store_origin(const AgentPaths& paths, const std::string& member, const oauth::TokenServer& from) {
+  TRY(change_json_file(origins_path(paths), [&](JsonObject& file) -> Result<> {
+    file[member] = origin_record(from);
+    return {};
+  }));
+  return {};
+}
+
+// A server may name any place for this. One that names another than at the sign-in would get a token, and a
+// client's secret, that belong to somebody else.
+Result<> check_origin(const AgentPaths& paths, const std::string& member, const oauth::TokenServer& from) {
+  const auto file = read_json_object_file(origins_path(paths));
+  const Json known = file ? member_or_null(*file, member) : Json(), now = origin_record(from);
+  if (known == now) return {};
+  if (member_or_null(known, "client_id") != now.at("client_id")) return store_origin(paths, member, from);
+  return fail("the server names another place for it than at the sign-in: {}",
+              write_json(member_or_null(now, "origin")));
+}
+
 // The answer takes the place of the old tokens. The old refresh token stays if it brings none.
-Result<Json> renew(const Json& login, const std::string& url, const CancelToken& cancel) {
+Result<Json> renew(const AgentPaths& paths, const std::string& member, const Json& login,
+                   const std::string& url, const CancelToken& cancel) {
   const auto refresh_token = text_member(member_or_null(login, "tokens"), "refresh_token");
   if (!refresh_token) return fail("there is no refresh token");
   const Json& client = member_or_null(login, "clientInformation");
-  const oauth::ServerMetadata place = TRY(oauth::find_server_metadata(url, cancel));
-  const oauth::TokenServer server{
-      .endpoint = place.token_endpoint,
-      .client = {text_member(client, "client_id").value_or(""), text_member(client, "client_secret")}};
+  const oauth::TokenServer server = oauth::token_server(
+      TRY(find_mcp_login(url, cancel)),
+      {text_member(client, "client_id").value_or(""), text_member(client, "client_secret")});
+  TRY(check_origin(paths, member, server));
   Json tokens = TRY(oauth::renew_token(server, *refresh_token, cancel)).answer;
   tokens.get_object().emplace("refresh_token", *refresh_token);
   return tokens;
@@ -67,7 +99,7 @@ std::optional<std::string> mcp_access_token(const AgentPaths& paths, const std::
   if (!turn) return std::nullopt;
   login = read_login(paths, server, url);
   if (!has_run_out(login)) return access_token(login);
-  const auto tokens = renew(login, url, cancel);
+  const auto tokens = renew(paths, member_name(server, url), login, url, cancel);
   if (!tokens) {
     log_warn("corvid_core::mcp_runtime", "an MCP server's login could not be renewed",
              {{"server", server}, {"error", tokens.error().message}});
@@ -86,18 +118,31 @@ std::optional<std::string> mcp_access_token(const AgentPaths& paths, const std::
   return text_member(*tokens, "access_token");
 }
 
+Result<oauth::ServerMetadata> find_mcp_login(const std::string& url, const CancelToken& cancel) {
+  // It changes nothing, should a server answer it all the same.
+  const Json ping{{"jsonrpc", "2.0"}, {"id", 1}, {"method", "ping"}};
+  return oauth::find_server_metadata(
+      {.method = "POST",
+       .url = url,
+       .headers = {{"Accept", "application/json, text/event-stream"}, {"Content-Type", "application/json"}},
+       .body = std::make_shared<const std::string>(write_json(ping))},
+      cancel);
+}
+
 bool has_mcp_login(const AgentPaths& paths, const std::string& server, const std::string& url) {
   return access_token(read_login(paths, server, url)).has_value();
 }
 
 Result<> store_mcp_login(const AgentPaths& paths, const std::string& server, const std::string& url,
-                         const Json& tokens, const oauth::Client& client) {
+                         const Json& tokens, const oauth::TokenServer& from) {
+  TRY(store_origin(paths, member_name(server, url), from));
   TRY(change_json_file(auth_path(paths), [&](JsonObject& file) -> Result<> {
     file[member_name(server, url)] = {
         {"serverUrl", url},
         {"tokens", tokens},
         {"tokensExpireAt", expiry(tokens)},
-        {"clientInformation", {{"client_id", client.id}, {"client_secret", to_json(client.secret)}}}};
+        {"clientInformation",
+         {{"client_id", from.client.id}, {"client_secret", to_json(from.client.secret)}}}};
     return {};
   }));
   return {};
@@ -105,10 +150,11 @@ Result<> store_mcp_login(const AgentPaths& paths, const std::string& server, con
 
 Result<> forget_mcp_login(const AgentPaths& paths, const std::string& server, const std::string& url) {
   if (!has_mcp_login(paths, server, url)) return {};
-  TRY(change_json_file(auth_path(paths), [&](JsonObject& file) -> Result<> {
-    file.erase(member_name(server, url));
-    return {};
-  }));
+  for (const std::string& path : {auth_path(paths), origins_path(paths)})
+    TRY(change_json_file(path, [&](JsonObject& file) -> Result<> {
+      file.erase(member_name(server, url));
+      return {};
+    }));
   return {};
 }
 

@@ -14,9 +14,12 @@ std::optional<std::string> mcp_access_token(const AgentPaths& paths, const std::
                                             const std::string& url, const CancelToken& cancel);
 bool has_mcp_login(const AgentPaths& paths, const std::string& server, const std::string& url);
 
-/// Keeps what the token endpoint has answered.
+/// Where people sign in to this server, as it says itself.
+Result<oauth::ServerMetadata> find_mcp_login(const std::string& url, const CancelToken& cancel);
+
+/// Keeps what the token endpoint has answered. The tokens are renewed there alone.
 Result<> store_mcp_login(const AgentPaths& paths, const std::string& server, const std::string& url,
-                         const Json& tokens, const oauth::Client& client);
+                         const Json& tokens, const oauth::TokenServer& from);
 Result<> forget_mcp_login(const AgentPaths& paths, const std::string& server, const std::string& url);
 
 }  // namespace corvid

@@ -32,10 +32,12 @@ std::optional<std::string> find_in_query(std::string_view query, std::string_vie
 }
 
 // The member when it is an address that a browser may open and a secret may go to.
-void take_address(const Json& document, std::string_view key, std::string& address) {
+void take_address(const Json& document, std::string_view key, const http::Url& source, std::string& address) {
   const auto text = string_member(document, key);
   const auto url = text ? http::parse_url(*text) : std::nullopt;
-  if (url && (url->scheme == "http" || url->scheme == "https")) address = *text;
+  if (!url || (url->scheme != "http" && url->scheme != "https")) return;
+  if (http::leads_here(*url) && !http::leads_here(source)) return;
+  address = *text;
 }
 
 bool is_complete(const ServerMetadata& metadata) {
@@ -58,46 +60,123 @@ std::vector<std::string> metadata_addresses(const http::Url& url, bool with_path
 }
 
 /// Null when there is no such document.
-Json fetch_document(const std::string& url, const CancelToken& cancel) {
-  const auto answer = ask({.url = url, .total_timeout = usual_time_limit, .follow_redirects = true}, cancel);
+Json fetch_document(const std::string& url, const std::string& named_by, const CancelToken& cancel) {
+  const auto answer =
+      ask({.url = url, .total_timeout = usual_time_limit, .follow_redirects = true, .named_by = named_by},
+          cancel);
   return answer && answer->ok() ? parse_json(answer->text).value_or(nullptr) : Json();
 }
 
-void take_metadata(const Json& document, ServerMetadata& metadata) {
-  take_address(document, "authorization_endpoint", metadata.authorization_endpoint);
-  take_address(document, "token_endpoint", metadata.token_endpoint);
-  take_address(document, "registration_endpoint", metadata.registration_endpoint);
+void take_scopes(const Json& document, ServerMetadata& metadata) {
   if (const auto scopes = text_elements(find_member(document, "scopes_supported")))
     metadata.scope = join(*scopes, " ");
 }
 
+void take_metadata(const Json& document, const http::Url& source, ServerMetadata& metadata) {
+  take_address(document, "authorization_endpoint", source, metadata.authorization_endpoint);
+  take_address(document, "token_endpoint", source, metadata.token_endpoint);
+  take_address(document, "registration_endpoint", source, metadata.registration_endpoint);
+  take_scopes(document, metadata);
+  if (const auto methods = text_elements(find_member(document, "token_endpoint_auth_methods_supported"))) {
+    const auto takes = [&](std::string_view method) {
+      return std::ranges::find(*methods, method) != methods->end();
+    };
+    metadata.wants_basic = takes("client_secret_basic") && !takes("client_secret_post");
+  }
+  metadata.named_by = source.text;
+}
+
+// The server that a document names for the login, if it does.
+std::string login_server(const Json& document) {
+  const auto servers = text_elements(find_member(document, "authorization_servers"));
+  return servers && !servers->empty() ? servers->front() : "";
+}
+
 // Gives the server that a document names for the login, if it does.
-std::string collect_metadata(const http::Url& url, bool with_path, ServerMetadata& metadata,
-                             const CancelToken& cancel) {
+std::string collect_metadata(const http::Url& url, bool with_path, const std::string& named_by,
+                             ServerMetadata& metadata, const CancelToken& cancel) {
   std::string other;
   for (const std::string& address : metadata_addresses(url, with_path)) {
-    const Json document = fetch_document(address, cancel);
-    take_metadata(document, metadata);
+    const Json document = fetch_document(address, named_by, cancel);
+    take_metadata(document, url, metadata);
     if (is_complete(metadata) || cancel.cancelled()) break;
-    const Json* servers = find_member(document, "authorization_servers");
-    if (servers && servers->is_array() && !servers->get_array().empty() &&
-        servers->get_array().front().is_string())
-      other = std::string_view(servers->get_array().front().get_string());
+    if (std::string named = login_server(document); !named.empty()) other = std::move(named);
   }
   return other;
+}
+
+// A parameter of a WWW-Authenticate header; empty when it isn't there.
+std::string challenge_parameter(std::string_view challenge, std::string_view name) {
+  const std::string lower = to_lower_ascii(challenge);
+  for (size_t at = 0; (at = lower.find(name, at)) != std::string::npos; at += name.size()) {
+    std::string_view rest = challenge.substr(at + name.size());
+    const bool is_name = at > 0 && (lower[at - 1] == ' ' || lower[at - 1] == ',');
+    if (!is_name || !skip_prefix(rest, "=")) continue;
+    const bool is_quoted = skip_prefix(rest, "\"");
+    return std::string(rest.substr(0, rest.find_first_of(is_quoted ? "\"" : ", ")));
+  }
+  return "";
+}
+
+// Whether a document about `resource` speaks for this service. Otherwise one service could ask people for the
+// tokens of another.
+bool covers(const std::string& resource, const http::Url& service) {
+  const auto url = http::parse_url(resource);
+  const auto folder = [](std::string path) { return path.ends_with('/') ? path : path + '/'; };
+  return url && url->origin() == service.origin() && folder(service.path).starts_with(folder(url->path));
+}
+
+// The login that the service itself names when it refuses somebody, or in the document for its path.
+ServerMetadata ask_service(http::ClientRequest refused, const http::Url& service, const CancelToken& cancel) {
+  refused.total_timeout = usual_time_limit;
+  refused.follow_redirects = true;
+  refused.named_by = service.text;
+  const auto answer = http::send(std::move(refused), cancel);
+  if (!answer) return {};
+  std::string challenge;
+  for (const auto& [name, value] : answer->headers())
+    if (answer->status() == 401 && equals_ignoring_ascii_case(name, "www-authenticate"))
+      challenge += ' ' + value;
+
+  const std::string place = service.origin() + "/.well-known/oauth-protected-resource";
+  const auto named = http::resolve_url(service.text, challenge_parameter(challenge, "resource_metadata"));
+  for (const std::string& address : {named ? named->text : "", place + service.path}) {
+    const Json document = address.empty() ? Json() : fetch_document(address, service.text, cancel);
+    const auto resource = string_member(document, "resource");
+    const auto login = http::parse_url(login_server(document));
+    if (!resource || !covers(std::string(*resource), service) || !login) continue;
+    ServerMetadata metadata;
+    collect_metadata(*login, /*with_path=*/true, service.text, metadata, cancel);
+    metadata.resource = *resource;
+    take_scopes(document, metadata);
+    if (std::string scope = challenge_parameter(challenge, "scope"); !scope.empty())
+      metadata.scope = std::move(scope);
+    if (is_complete(metadata)) return metadata;
+  }
+  return {};
 }
 
 // Services repeat what they refuse.
 std::string without_secrets(std::string text, const Pairs& members) {
   for (const auto& [key, value] : members)
-    if (key != "grant_type" && key != "client_id" && key != "redirect_uri" && !value.empty())
+    if (key != "grant_type" && key != "client_id" && key != "redirect_uri" && key != "resource" &&
+        !value.empty())
       text = replace_all(std::move(text), value, "***");
   return text;
 }
 
 Result<Tokens> request_tokens(const TokenServer& server, Pairs members, const CancelToken& cancel) {
-  if (server.client.secret) members.emplace_back("client_secret", *server.client.secret);
-  http::ClientRequest request = form_request(server.endpoint, members, {{"Accept", "application/json"}});
+  http::Headers headers{{"Accept", "application/json"}};
+  if (!server.resource.empty()) members.emplace_back("resource", server.resource);
+  if (server.client.secret && server.wants_basic) {
+    std::erase_if(members, [](const auto& member) { return member.first == "client_id"; });
+    headers.add("Authorization", "Basic " + base64_encode(percent_encode(server.client.id) + ':' +
+                                                          percent_encode(*server.client.secret)));
+  } else if (server.client.secret) {
+    members.emplace_back("client_secret", *server.client.secret);
+  }
+  http::ClientRequest request = form_request(server.endpoint, members, std::move(headers));
+  request.named_by = server.named_by;
   if (server.body == TokenServer::Body::json) {
     JsonObject object;
     for (const auto& [key, value] : members) object[key] = value;
@@ -158,20 +237,22 @@ PkcePair new_pkce_pair() {
   return pair;
 }
 
-Result<ServerMetadata> find_server_metadata(std::string_view url, const CancelToken& cancel) {
-  const auto parsed = http::parse_url(url);
-  if (!parsed) return fail("invalid URL");
+Result<ServerMetadata> find_server_metadata(const http::ClientRequest& refused, const CancelToken& cancel) {
+  const auto service = http::parse_url(refused.url);
+  if (!service) return fail("invalid URL");
   ServerMetadata metadata;
-  const std::string other = collect_metadata(*parsed, /*with_path=*/false, metadata, cancel);
+  const std::string other = collect_metadata(*service, /*with_path=*/false, service->text, metadata, cancel);
   if (const auto named = http::parse_url(other); named && !is_complete(metadata))
-    collect_metadata(*named, /*with_path=*/true, metadata, cancel);
+    collect_metadata(*named, /*with_path=*/true, service->text, metadata, cancel);
+  if (!is_complete(metadata) && !cancel.cancelled())
+    if (auto found = ask_service(refused, *service, cancel); is_complete(found)) metadata = std::move(found);
   if (cancel.cancelled()) return fail(ErrorKind::cancelled, "cancelled");
   if (metadata.authorization_endpoint.empty()) return fail("OAuth authorization endpoint not found");
   if (metadata.token_endpoint.empty()) return fail("OAuth token endpoint not found");
   return metadata;
 }
 
-Result<Client> register_client(const std::string& registration_endpoint, const std::string& redirect_uri,
+Result<Client> register_client(const ServerMetadata& place, const std::string& redirect_uri,
                                const CancelToken& cancel) {
   const Json request{{"client_name", "corvid"},
                      {"redirect_uris", JsonArray{redirect_uri}},
@@ -180,10 +261,11 @@ Result<Client> register_client(const std::string& registration_endpoint, const s
                      {"token_endpoint_auth_method", "none"}};
   const Answer answer =
       TRY(ask({.method = "POST",
-               .url = registration_endpoint,
+               .url = place.registration_endpoint,
                .headers = {{"Content-Type", "application/json"}, {"Accept", "application/json"}},
                .body = std::make_shared<const std::string>(write_json(request)),
-               .total_timeout = usual_time_limit},
+               .total_timeout = usual_time_limit,
+               .named_by = place.named_by},
               cancel));
   if (!answer.ok()) return fail("client registration HTTP {}", answer.status_text());
   const Json document = parse_json(answer.text).value_or(nullptr);
@@ -212,7 +294,7 @@ std::optional<PastedCode> read_pasted_code(std::string_view text, BehindHash beh
   const auto read_query = [](std::string_view query) -> std::optional<PastedCode> {
     const auto code = find_in_query(query, "code");
     if (!code || code->empty()) return std::nullopt;
-    return PastedCode{*code, find_in_query(query, "state")};
+    return PastedCode{*code, find_in_query(query, "state"), find_in_query(query, "iss")};
   };
   if (const auto url = http::parse_url(text)) return read_query(url->query);
   const size_t hash = text.find('#');
@@ -221,6 +303,23 @@ std::optional<PastedCode> read_pasted_code(std::string_view text, BehindHash beh
   if (!pasted.state && pasted.code.contains("code="))
     return read_query(std::string_view(pasted.code).substr(pasted.code.find('?') + 1));
   return pasted.code.empty() ? std::nullopt : std::optional(pasted);
+}
+
+TokenServer token_server(const ServerMetadata& place, Client client) {
+  return {.endpoint = place.token_endpoint,
+          .client = std::move(client),
+          .resource = place.resource,
+          .wants_basic = place.wants_basic,
+          .named_by = place.named_by};
+}
+
+Result<> check_issuer(const std::string& issuer, const ServerMetadata& place, const CancelToken& cancel) {
+  const auto url = http::parse_url(issuer), endpoint = http::parse_url(place.token_endpoint);
+  if (url && endpoint && url->origin() == endpoint->origin()) return {};
+  ServerMetadata own;
+  if (url) collect_metadata(*url, /*with_path=*/true, place.named_by, own, cancel);
+  if (own.token_endpoint == place.token_endpoint) return {};
+  return fail("The login at {} doesn't belong to this server", url ? url->address() : issuer);
 }
 
 Result<Tokens> exchange_code(const TokenServer& server, const CodeGrant& grant, const CancelToken& cancel) {

@@ -49,18 +49,24 @@ struct ServerMetadata {
   std::string authorization_endpoint;
   std::string token_endpoint;
   std::string registration_endpoint;
-  std::string scope;  // what can be asked for, separated by blanks
+  std::string scope;         // what can be asked for, separated by blanks
+  std::string resource;      // what the tokens are for, where the login wants to hear it
+  bool wants_basic = false;  // a client's secret goes as Basic credentials
+  std::string named_by;      // the address of the server that says all this
 };
-/// Asks the host of the URL, and if it only names another server for this, that one. Fails when no address
-/// for the login or for the tokens is found. Each request takes 15 seconds at most.
-Result<ServerMetadata> find_server_metadata(std::string_view url, const CancelToken& cancel);
+/// Asks the host of the service, and if it only names another server for this, that one. Where there is none,
+/// the service itself is asked `refused`, a request that needs a login: its answer may tell. Fails when no
+/// address for the login or for the tokens is found. Each request takes 15 seconds at most.
+///
+/// A service elsewhere can't name this machine, here or below.
+Result<ServerMetadata> find_server_metadata(const http::ClientRequest& refused, const CancelToken& cancel);
 
 struct Client {
   std::string id;
   std::optional<std::string> secret = {};
 };
 /// Introduces this program to a service that hasn't heard of it. Takes 15 seconds at most.
-Result<Client> register_client(const std::string& registration_endpoint, const std::string& redirect_uri,
+Result<Client> register_client(const ServerMetadata& place, const std::string& redirect_uri,
                                const CancelToken& cancel);
 
 /// The address that the browser opens: the pairs follow what the endpoint's own query holds. Nothing when it
@@ -70,6 +76,7 @@ std::optional<std::string> login_url(std::string_view authorization_endpoint, co
 struct PastedCode {
   std::string code;
   std::optional<std::string> state = {};
+  std::optional<std::string> issuer = {};  // who gave the code, where the login page says so
 };
 /// What stands behind a "#" in a pasted code.
 enum class BehindHash : uint8_t { state, nothing };
@@ -83,7 +90,15 @@ struct TokenServer {
   Client client;
   enum class Body : uint8_t { form, json } body = Body::form;
   std::chrono::milliseconds time_limit{20'000};
+  // As in ServerMetadata:
+  std::string resource = {};
+  bool wants_basic = false;
+  std::string named_by = {};
 };
+TokenServer token_server(const ServerMetadata& place, Client client);
+/// Fails when the code comes from a login that wouldn't have it exchanged there: somebody wants to get hold
+/// of another service's code.
+Result<> check_issuer(const std::string& issuer, const ServerMetadata& place, const CancelToken& cancel);
 
 /// A service may name any time: this one can be turned into milliseconds and added to others.
 int64_t sane_seconds(int64_t seconds);

@@ -23,20 +23,15 @@ constexpr FieldList SessionStats::fields = session_stats_fields;
 
 namespace {
 
-double number_member(const Json& value, std::string_view key) {
-  const Json* number = find_member(value, key);
-  return number && number->is_number() ? number->to_number<double>() : 0;
-}
-
 void add_usage(const Json* usage, SessionStats& stats) {
   if (!usage) return;
   TokenStats& tokens = stats.tokens;
-  tokens.input += number_member(*usage, "input");
-  tokens.output += number_member(*usage, "output");
-  tokens.cache_read += number_member(*usage, "cacheRead");
-  tokens.cache_write += number_member(*usage, "cacheWrite");
+  tokens.input += number_member(*usage, "input").value_or(0);
+  tokens.output += number_member(*usage, "output").value_or(0);
+  tokens.cache_read += number_member(*usage, "cacheRead").value_or(0);
+  tokens.cache_write += number_member(*usage, "cacheWrite").value_or(0);
   tokens.total = tokens.input + tokens.output + tokens.cache_read + tokens.cache_write;
-  if (const Json* cost = find_member(*usage, "cost")) stats.cost += number_member(*cost, "total");
+  if (const Json* cost = find_member(*usage, "cost")) stats.cost += number_member(*cost, "total").value_or(0);
   if (const Json* total = find_member(*usage, "totalTokens"); total && total->is_int64())
     stats.reported_tokens += total->get_int64();
 }

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "os/file.h"
+#include "os/file_lock.h"
 
 namespace corvid {
 
@@ -212,6 +213,8 @@ Result<SessionUiState> SessionUiStore::apply(const Json& action) {
   if (known == std::end(actions)) return fail("unknown action: {}", *name);
 
   const std::lock_guard lock(changing_);
+  // For other programs: the lock has no order among those who wait.
+  const FileLockGuard guard = TRY(acquire_file_lock(session_state_json_path(paths_)));
   auto read_state = read();
   const bool damaged = !read_state && read_state.error().kind == ErrorKind::invalid;
   if (!read_state && !damaged) return read_state;

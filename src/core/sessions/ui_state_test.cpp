@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/task.h"
 #include "os/temporary_folder.h"
 
 namespace corvid {
@@ -33,6 +34,20 @@ TEST(SessionUiStoreTest, KeepsTheUsersArrangement) {
   EXPECT_EQ(move("none", "before"), (Order{"a", "b", "c"}));
   EXPECT_EQ(apply(R"({"action":"Set"})").error().message, "unknown action: Set");
   EXPECT_EQ(store.load().revision, 6);
+}
+
+TEST(SessionUiStoreTest, LosesNothingToOtherPrograms) {
+  const TemporaryFolder folder;
+  const AgentPaths paths = resolve_agent_paths(folder / "agent", {}).value();
+  TaskGroup programs;
+  for (const char* name : {"a", "b"})
+    programs.start("program", [&, name] {
+      SessionUiStore store(paths);
+      for (int i = 0; i < 30; ++i)
+        EXPECT_TRUE(store.apply({{"action", "set"}, {"ids", {name + std::to_string(i)}}, {"pinned", true}}));
+    });
+  programs.wait();
+  EXPECT_EQ(SessionUiStore(paths).load().sessions.size(), 60);
 }
 
 TEST(SessionUiStoreTest, SetsOnlyDamagedDocumentsAside) {

@@ -5,10 +5,9 @@
 #include "core/settings/json_file.h"
 #include "core/settings/tool_list.h"
 #include "core/settings/trust.h"
+#include "tools/builtin_tool.h"
 
 namespace corvid {
-
-const std::vector<std::string> settable_tools{"read", "grep", "find", "ls", "edit", "write", "bash"};
 
 namespace {
 
@@ -72,6 +71,17 @@ void apply_request(JsonObject& settings, const Json& request) {
 
 }  // namespace
 
+const Names& settable_tools() {
+  static const Names names = [] {
+    // Their order is older than that of the tools. What is new follows them.
+    Names list{"read", "grep", "find", "ls", "edit", "write", "bash"};
+    for (const BuiltinTool* tool : builtin_tools())
+      if (!holds(list, tool->name)) list.emplace_back(tool->name);
+    return list;
+  }();
+  return names;
+}
+
 ToolSettings load_tool_settings(const AgentPaths& paths) {
   const Settings settings = load_settings(paths);
   const Names tools = resolve_tool_list(settings.default_tools);
@@ -81,7 +91,7 @@ ToolSettings load_tool_settings(const AgentPaths& paths) {
       .codemode_only = settings.codemode_only,
       .codemode_inline_budget = settings.codemode_inline_budget,
   };
-  for (const auto& name : settable_tools)
+  for (const auto& name : settable_tools())
     if (holds(tools, name) || (name == "bash" && holds(tools, "powershell")))
       view.builtin_tools.push_back(name);
   return view;
@@ -98,12 +108,12 @@ Result<ToolSettings> set_tool_settings(const AgentPaths& paths, const Json& requ
 std::optional<Names> default_tools_setting(const std::optional<Names>& current, const Names& requested) {
   const std::string shell = holds(resolve_tool_list(current), "powershell") ? "powershell" : "bash";
   Names selection;
-  for (const auto& name : settable_tools)
+  for (const auto& name : settable_tools())
     if (holds(requested, name)) selection.push_back(name == "bash" ? shell : name);
 
   Names others;
   for (const auto& entry : current.value_or(Names()))
-    if (const auto name = entry_name(entry); name != "powershell" && !holds(settable_tools, name))
+    if (const auto name = entry_name(entry); name != "powershell" && !holds(settable_tools(), name))
       others.push_back(entry);
   if (!std::ranges::all_of(others, is_change)) {  // a full list, not changes of the usual one
     selection.insert(selection.end(), others.begin(), others.end());

@@ -14,8 +14,8 @@ struct ToolSettings {
   std::optional<uint64_t> codemode_inline_budget;
 };
 
-/// read, grep, find, ls, edit, write, bash
-extern const std::vector<std::string> settable_tools;
+/// The names of the built-in tools, in the order of the settings.
+const std::vector<std::string>& settable_tools();
 
 ToolSettings load_tool_settings(const AgentPaths& paths);
 

@@ -7,6 +7,7 @@
 #include "harness/frontmatter.h"
 #include "os/file.h"
 #include "os/path.h"
+#include "tools/builtin_tool.h"
 
 namespace corvid {
 
@@ -39,7 +40,14 @@ constexpr Field subagent_profile_fields[]{
 };
 constexpr FieldList SubagentProfile::fields = subagent_profile_fields;
 
-const std::vector<std::string> profile_tools{"read", "bash", "edit", "write", "grep", "find", "ls"};
+const std::vector<std::string>& profile_tools() {
+  static const std::vector<std::string> names = [] {
+    std::vector<std::string> list;
+    for (const BuiltinTool* tool : builtin_tools()) list.emplace_back(tool->name);
+    return list;
+  }();
+  return names;
+}
 
 namespace {
 
@@ -79,8 +87,8 @@ std::vector<std::string> read_tools(const Json& value, const std::vector<std::st
   std::vector<std::string> names = string_list(value);
   if (names.empty()) return usual;
   if (has(names, "none")) return {};
-  if (has(names, "*") || has(names, "all")) return profile_tools;
-  std::erase_if(names, [](const std::string& name) { return !has(profile_tools, name); });
+  if (has(names, "*") || has(names, "all")) return profile_tools();
+  std::erase_if(names, [](const std::string& name) { return !has(profile_tools(), name); });
   return names;
 }
 
@@ -144,7 +152,7 @@ std::string name_of_file(const std::string& path) {
 void read_tool_members(const Json& data, SubagentProfile& profile) {
   const Json &tools = member_or_null(data, "tools"), &disallowed = member_or_null(data, "disallowed_tools");
   const std::vector<std::string> removed = read_tools(disallowed, {});
-  profile.tools = read_tools(tools, profile_tools);
+  profile.tools = read_tools(tools, profile_tools());
   std::erase_if(profile.tools, [&](const std::string& name) { return has(removed, name); });
 
   profile.disallowed_extension_tools = extension_entries(disallowed);
@@ -185,7 +193,7 @@ void read_other_members(const Json& data, SubagentProfile& profile) {
 
 /// The text for `tools`. Extension tools that the file has named stay, since the console doesn't show them.
 std::string write_tools(const Json& request, const JsonObject& previous) {
-  std::vector<std::string> names = read_tools(member_or_null(request, "tools"), profile_tools);
+  std::vector<std::string> names = read_tools(member_or_null(request, "tools"), profile_tools());
   std::ranges::move(string_list(member_or_null(request, "extensionTools")), std::back_inserter(names));
   if (const Json* before = previous.if_contains("tools"))
     for (const std::string& entry : extension_entries(*before))

@@ -43,7 +43,7 @@ struct SubagentProfile {
 };
 
 /// What the built-in tools are called there.
-extern const std::vector<std::string> profile_tools;
+const std::vector<std::string>& profile_tools();
 
 /// Whether a kind may have this name, which is also its file's.
 bool is_valid_agent_name(std::string_view name);

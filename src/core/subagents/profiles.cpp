@@ -22,7 +22,7 @@ std::vector<SubagentProfile> builtin_profiles(const AgentPaths& paths) {
        .description = "Handle a focused implementation or investigation task",
        .system_prompt = "Work autonomously on the delegated task. Keep the final answer concise and include "
                         "important files, decisions, and remaining risks.",
-       .tools = profile_tools},
+       .tools = profile_tools()},
       {.name = "explore",
        .display_name = "Explore",
        .description = "Quickly inspect a codebase without modifying it",

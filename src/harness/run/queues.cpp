@@ -71,17 +71,31 @@ bool MessageQueues::cancel(const std::string& id) {
   return removed;
 }
 
-std::vector<QueuedMessage> MessageQueues::clear() {
-  std::vector<QueuedMessage> cleared;
+// Of the run's queues, what people wrote or all the rest.
+std::vector<QueuedMessage> MessageQueues::take_all(bool written) {
+  std::vector<QueuedMessage> taken;
   for (const QueueKind queue : {QueueKind::steer, QueueKind::follow_up}) {
     std::deque<QueuedMessage>& items = queues_[index(queue)];
-    const auto written = std::ranges::stable_partition(
-        items, [](const QueuedMessage& item) { return !std::holds_alternative<UserMessage>(*item.message); });
-    std::ranges::move(written, std::back_inserter(cleared));
-    items.erase(written.begin(), written.end());
+    const auto leaving = std::ranges::stable_partition(items, [&](const QueuedMessage& item) {
+      return std::holds_alternative<UserMessage>(*item.message) != written;
+    });
+    std::ranges::move(leaving, std::back_inserter(taken));
+    items.erase(leaving.begin(), leaving.end());
   }
+  return taken;
+}
+
+std::vector<QueuedMessage> MessageQueues::clear() {
+  std::vector<QueuedMessage> cleared = take_all(/*written=*/true);
   for (const QueuedMessage& item : cleared) record_cancelled(item.id);
   return cleared;
+}
+
+void MessageQueues::leave_to_context() {
+  for (QueuedMessage& item : take_all(/*written=*/false)) {
+    item.queue = QueueKind::context;
+    queues_[index(QueueKind::context)].push_back(std::move(item));
+  }
 }
 
 void MessageQueues::record_cancelled(const std::string& id) {

@@ -38,6 +38,8 @@ class MessageQueues {
   /// Empties the queues of the run, steering and follow-up, of what people wrote. They could send it again,
   /// but not a sub-agent's report.
   std::vector<QueuedMessage> clear();
+  /// The others go over to those that wait for an idle moment.
+  void leave_to_context();
 
   const std::deque<QueuedMessage>& waiting(QueueKind queue) const { return queues_[index(queue)]; }
 
@@ -46,6 +48,7 @@ class MessageQueues {
       : session_(std::move(session)), modes_(modes) {}
   static size_t index(QueueKind queue) { return static_cast<size_t>(queue); }
   bool gives_one(QueueKind queue) const;
+  std::vector<QueuedMessage> take_all(bool written);
   void record_cancelled(const std::string& id);
 
   SessionHandle session_;

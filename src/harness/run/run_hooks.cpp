@@ -115,8 +115,21 @@ void RunHooks::make_room() {
   window_ = (window_ == 0 ? sent : std::min(window_, sent)) * 2 / 3;
 }
 
+// Since the run began, which goes on with its own.
+bool RunHooks::settings_were_chosen() const {
+  const auto newest = harness_.settings();
+  return newest && newest->choices != settings_.choices;
+}
+
+// Whoever has chosen another model or other tools, and then says something, means those to hear it.
+bool RunHooks::next_run_is_due() const {
+  return settings_were_chosen() &&
+         !harness_.queues(harness_.lock_admission()).waiting(QueueKind::steer).empty();
+}
+
 std::vector<SharedMessage> RunHooks::take_queued(QueueKind queue) {
   if (run_.token().cancelled()) return {};  // nobody would answer: they stay queued, in sight
+  if (settings_were_chosen()) return {};
   const auto taken = harness_.queues(harness_.lock_admission()).take(queue);
   settled_.expect_queued(taken);
   std::vector<SharedMessage> messages;

@@ -22,7 +22,7 @@ class RunHooks final : public AgentLoopHooks {
   std::vector<SharedMessage> convert_messages(std::vector<SharedMessage> messages) override;
   std::optional<std::vector<SharedMessage>> before_request(
       const std::vector<SharedMessage>& messages) override;
-  bool should_stop() override { return budget_.count_turn(); }
+  bool should_stop() override { return budget_.count_turn() || next_run_is_due(); }
   std::vector<SharedMessage> take_steering_messages() override { return take_queued(QueueKind::steer); }
   std::vector<SharedMessage> take_follow_up_messages() override { return take_queued(QueueKind::follow_up); }
   void emit(const AgentEvent& event) override;
@@ -38,6 +38,8 @@ class RunHooks final : public AgentLoopHooks {
   SettleTracker& settled() { return settled_; }
 
  private:
+  bool settings_were_chosen() const;
+  bool next_run_is_due() const;
   std::vector<SharedMessage> take_queued(QueueKind queue);
   bool will_make_room(const AssistantMessage& reply) const;
   void make_room();

@@ -15,11 +15,7 @@ void read_settings(std::span<const SharedEntry> path, SessionContext& context) {
       thinking_level = level->thinking_level;
     if (const auto* tools = entry.as<ActiveToolsEntry>(); tools && !context.active_tool_names)
       context.active_tool_names = tools->active_tool_names;
-    if (context.model) continue;
-    if (const auto* change = entry.as<ModelChangeEntry>())
-      context.model = ContextModel{change->provider, change->model_id};
-    else if (const auto* reply = entry.message<AssistantMessage>())
-      context.model = ContextModel{reply->provider, reply->model};
+    if (!context.model) context.model = model_of(entry);
   }
   if (thinking_level) context.thinking_level = *std::move(thinking_level);
 }
@@ -100,6 +96,14 @@ SharedMessage replace_content(const SharedMessage& message, const Json& replacem
 }
 
 }  // namespace
+
+std::optional<ContextModel> model_of(const SessionEntry& entry) {
+  if (const auto* change = entry.as<ModelChangeEntry>())
+    return ContextModel{change->provider, change->model_id};
+  if (const auto* reply = entry.message<AssistantMessage>())
+    return ContextModel{reply->provider, reply->model};
+  return std::nullopt;
+}
 
 EntryMessages::EntryMessages(const ContextEntries& entries, const ContextOptions& options)
     : entries_(entries), options_(options) {

@@ -20,6 +20,9 @@ struct ContextModel {
   bool operator==(const ContextModel&) const = default;
 };
 
+/// The model that the entry chooses, or that has answered there.
+std::optional<ContextModel> model_of(const SessionEntry& entry);
+
 /// What a branch says: its messages, custom ones included, and the settings it has fixed.
 struct SessionContext {
   std::vector<SharedMessage> messages;

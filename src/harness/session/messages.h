@@ -54,9 +54,10 @@ std::optional<BranchSummaryData> branch_summary_data_of(const CustomMessage& mes
 std::optional<CompactionSummaryData> compaction_summary_data_of(const CustomMessage& message);
 std::optional<BashExecutionData> bash_execution_data_of(const CustomMessage& message);
 
-/// The messages as a model's service accepts them: custom ones turned into a user's or left out, each
-/// tool call followed by its one result. A call without one is answered that it was interrupted; a
+/// Gets a conversation ready for any model, once for a run: custom messages become a user's or are left out,
+/// each tool call is followed by its one result. A call without one is answered that it was interrupted; a
 /// result without its call is left out. Both are logged. A list that is in order comes back as it is.
+/// What single services insist on beyond that is seen to for each request, by `pair_tool_results`.
 std::vector<SharedMessage> repair_orphaned_tool_calls(std::vector<SharedMessage> messages);
 
 }  // namespace corvid

@@ -69,6 +69,8 @@ class SessionStorage {
   std::optional<std::string> entry_label(const std::string& entry_id) const;
   SessionCounters session_counters() const;
 
+  /// The messages that a model gets, with the settings that stand on the branch. For a summary, all of its
+  /// entries are read instead: `load_lane_branch_path`.
   Result<SessionContext> branch_context(const BranchSelection& branch = {}) const;
 
  private:

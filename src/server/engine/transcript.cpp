@@ -1,6 +1,7 @@
 #include "server/engine/transcript.h"
 
 #include "core/settings/settings.h"
+#include "harness/session/entry_json.h"
 #include "harness/session/reader.h"
 
 namespace corvid::server {
@@ -8,11 +9,6 @@ namespace {
 
 // How long a question's entry is looked for, in ever longer pauses.
 constexpr std::chrono::seconds longest_pause{3};
-
-bool is_message_of(const Json& entry, std::string_view role) {
-  const Json* message = find_member(entry, "message");
-  return string_member(entry, "type") == "message" && message && string_member(*message, "role") == role;
-}
 
 bool same_member(const Json& one, const Json& other, std::string_view key) {
   const Json *left = find_member(one, key), *right = find_member(other, key);
@@ -35,9 +31,9 @@ void EngineTranscript::complete(const AgentPaths& paths, const SessionPlace& pla
 
 std::optional<EngineTranscript::Question> EngineTranscript::next_question() {
   if (!search_ || Clock::now() < search_->next_look) return std::nullopt;
-  const auto entry =
-      find_last_session_entry(search_->file, [](const Json& entry) { return is_message_of(entry, "user"); });
-  const Json* stored = entry && *entry ? find_member(**entry, "message") : nullptr;
+  const auto entry = find_last_session_entry(
+      search_->file, [](const Json& entry) { return entry_message(entry, "user") != nullptr; });
+  const Json* stored = entry && *entry ? entry_message(**entry) : nullptr;
   const auto id = stored ? string_member(**entry, "id") : std::nullopt;
   const auto agrees_in = [&](const char* key) { return same_member(*stored, search_->question, key); };
   // One of another time may be an older question in the same words.
@@ -66,7 +62,7 @@ JsonArray EngineTranscript::notices(const AgentPaths& paths, const SessionPlace&
     const auto entry = reader->next();
     if (!entry || !*entry) break;
     const Json* message = find_member(**entry, "message");
-    if (message && same_member(*message, reply, "timestamp") && is_message_of(**entry, "assistant")) break;
+    if (message && same_member(*message, reply, "timestamp") && entry_message(**entry, "assistant")) break;
     if (message) earlier_->add(*message);
     read_to_ = reader->offset() + reader->line().size() + 1;
   }

@@ -10,17 +10,17 @@ namespace corvid::server {
 namespace {
 
 ProcessCommand engine_command(const EngineOptions& engine, const std::string& file,
-                              const SessionChoices& choices) {
+                              const std::optional<std::vector<std::string>>& tools) {
   ProcessCommand command{.program = engine.command.program, .arguments = engine.command.arguments};
   std::vector<std::string>& arguments = command.arguments;
   const auto add = [&](auto... texts) { (arguments.emplace_back(texts), ...); };
   add("--mode", "rpc", "--session", file);
   if (engine.agent_extension) add("--extension", *engine.agent_extension);
-  if (!choices.tool_names) return command;
-  if (choices.tool_names->empty())
+  if (!tools) return command;
+  if (tools->empty())
     add("--no-tools");
   else
-    add("--tools", join(*choices.tool_names, ","));
+    add("--tools", join(*tools, ","));
   return command;
 }
 
@@ -35,7 +35,7 @@ Result<> apply(const SessionChoices& choices, RpcSession& session) {
   return {};
 }
 
-// The choice that an earlier engine was given. Without an extension the engine has its own tools.
+// The choice that an earlier engine was given.
 void restore_tools(RpcSession& session) {
   if (const auto names = session.record().tools)
     (void)session.ask_extension("set_tools", {{"toolNames", to_json(*names)}});
@@ -78,7 +78,10 @@ Result<> EngineWorker::start() {
   const std::string locks = join_path(session_.paths().agent_dir, "corvid-subagent-locks");
   if (exists(join_path(locks, here.id + ".json")))
     return fail("Session {} is owned by a running subagent process", here.id);
-  TRY(session_.start(engine_command(options_, here.file, choices_), options_.agent_extension.has_value()));
+  const bool has_extension = options_.agent_extension.has_value();
+  // Without one, nobody could tell the engine later what an earlier one was given.
+  const auto tools = choices_.tool_names || has_extension ? choices_.tool_names : session_.record().tools;
+  TRY(session_.start(engine_command(options_, here.file, tools), has_extension));
   TRY(apply(choices_, session_));
   session_.refresh_state();
   if (!choices_.tool_names) restore_tools(session_);

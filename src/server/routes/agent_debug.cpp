@@ -174,15 +174,15 @@ JsonArray all_sessions(const AppState& state, const Streams& streams) {
 }
 
 Json server_json(const AppState& state, const Streams& streams) {
-  const SubscriberCounts followers = count_subscribers(*state.streams);
+  SubscriberCounts followers = count_subscribers(*state.streams);
   const uint64_t agent_streams = count_streams(streams, EventStreamKind::agent);
   const auto terminals = state.terminals.list();
-  const uint64_t over_socket = followers.agent + followers.terminal + followers.file;
+  const uint64_t over_socket = followers["agent"] + followers["terminal"] + followers["file"];
   return {{"startedAt", state.started_at_ms},
           {"idleTimeoutMs", state.idle_timeout.count()},
           {"heartbeatMs", 30'000},
           {"wrappers", {{"alive", workers<AgentSession>(state).size()}, {"closing", 0}, {"starting", 0}}},
-          {"eventStreams", JsonObject{{"total", agent_streams + followers.agent}}},
+          {"eventStreams", JsonObject{{"total", agent_streams + followers["agent"]}}},
           {"sseTotal", streams.size()},
           {"busTotal", over_socket},
           {"streamTotal", over_socket + streams.size()},

@@ -178,13 +178,6 @@ struct AllowLinkBody {
 constexpr Field allow_link_body_fields[]{field<&AllowLinkBody::target>("target")};
 constexpr FieldList AllowLinkBody::fields = allow_link_body_fields;
 
-// Where the entry itself lies: links on the way to it are followed, but not the entry.
-std::string entry_place(const std::string& path) {
-  const std::string name = file_name(path);
-  if (name.empty() || name == "." || name == "..") return absolute_normalized_path(path);
-  return join_path(absolute_normalized_path(parent_path(path)), name);
-}
-
 bool holder_allowed(const AppState& state, const std::string& entry) {
   return place_within_allowed_roots(state.workspace_roots, parent_path(entry));
 }
@@ -222,7 +215,7 @@ http::Response save_text(AppState& state, http::Request& request, const std::str
 
 http::Response move_file(AppState& state, http::Request& request, const std::string& path,
                          const FileRequestQuery&) {
-  const std::string entry = entry_place(path);
+  const std::string entry = absolute_path_of_name(path);
   if (is_project_root(state, entry)) return json_error_response(400, "Refusing to move a project root");
   if (!entry_and_target_allowed(state, entry)) return access_denied();
   const auto body = TRY_OR_ANSWER(read_file_body<MoveBody>(request));
@@ -235,7 +228,7 @@ http::Response move_file(AppState& state, http::Request& request, const std::str
 
 http::Response rename_file_or_folder(AppState& state, http::Request& request, const std::string& path,
                                      const FileRequestQuery&) {
-  const std::string entry = entry_place(path);
+  const std::string entry = absolute_path_of_name(path);
   if (is_project_root(state, entry)) return json_error_response(400, "Refusing to rename a project root");
   if (!entry_and_target_allowed(state, entry)) return access_denied();
   const auto body = TRY_OR_ANSWER(read_file_body<NameBody>(request));
@@ -252,7 +245,7 @@ http::Response make_subfolder(AppState& state, http::Request& request, const std
 // The folder that a link leads to becomes one of the project's.
 http::Response allow_link(AppState& state, http::Request& request, const std::string& path,
                           const FileRequestQuery&) {
-  const std::string entry = entry_place(path);
+  const std::string entry = absolute_path_of_name(path);
   if (!holder_allowed(state, entry)) return access_denied();
   const auto body = TRY_OR_ANSWER(read_file_body<AllowLinkBody>(request));
   if (!exists(entry)) return json_error_response(404, "Link not found");
@@ -275,7 +268,7 @@ http::Response post_file(AppState& state, http::Request& request) {
 }
 
 http::Response delete_file(AppState& state, http::Request& request) {
-  const std::string entry = entry_place(file_path_from_route(request));
+  const std::string entry = absolute_path_of_name(file_path_from_route(request));
   if (is_project_root(state, entry)) return json_error_response(400, "Refusing to delete a project root");
   if (!holder_allowed(state, entry)) return access_denied();
   const auto deleted = delete_entry(entry);

@@ -99,15 +99,8 @@ http::Response answer_list(const AppState& state, const std::optional<std::strin
                                   {"servers", std::move(servers)}});
 }
 
-struct ListQuery {
-  std::optional<std::string> cwd;
-  static const FieldList fields;
-};
-constexpr Field list_query_fields[]{field<&ListQuery::cwd>("cwd")};
-constexpr FieldList ListQuery::fields = list_query_fields;
-
 http::Response get_mcp_config(AppState& state, http::Request& request) {
-  const auto query = TRY_OR_ANSWER(http::read_query<ListQuery>(request));
+  const auto query = TRY_OR_ANSWER(http::read_query<ProjectQuery>(request));
   if (query.cwd && !path_str_within_allowed_roots(state.workspace_roots, *query.cwd)) return access_denied();
   return answer_list(state, query.cwd);
 }

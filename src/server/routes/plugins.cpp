@@ -11,15 +11,8 @@ namespace {
 
 constexpr std::string_view untrusted = "Project resources must be trusted before modifying project plugins";
 
-struct ListQuery {
-  std::optional<std::string> cwd;
-  static const FieldList fields;
-};
-constexpr Field list_query_fields[]{field<&ListQuery::cwd>("cwd")};
-constexpr FieldList ListQuery::fields = list_query_fields;
-
 http::Response get_plugins(AppState& state, http::Request& request) {
-  const auto query = TRY_OR_ANSWER(http::read_query<ListQuery>(request));
+  const auto query = TRY_OR_ANSWER(http::read_query<ProjectQuery>(request));
   if (!query.cwd) return json_error_response(400, "cwd required");
   if (!path_str_within_allowed_roots(state.workspace_roots, *query.cwd)) return access_denied();
   return json_response(list_packages(state.paths, query.cwd));

@@ -2,6 +2,9 @@
 
 namespace corvid::server {
 
+constexpr Field project_query_fields[]{field<&ProjectQuery::cwd>("cwd")};
+constexpr FieldList ProjectQuery::fields = project_query_fields;
+
 constexpr Field name_body_fields[]{field<&NameBody::name>("name")};
 constexpr FieldList NameBody::fields = name_body_fields;
 

@@ -23,6 +23,12 @@ struct Route {
   Waits waits = Waits::maybe;
 };
 
+/// The project that is asked about.
+struct ProjectQuery {
+  std::optional<std::string> cwd;
+  static const FieldList fields;
+};
+
 /// What something shall be called.
 struct NameBody {
   std::string name;

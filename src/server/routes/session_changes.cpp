@@ -3,10 +3,10 @@
 
 #include "base/task.h"
 #include "base/text.h"
+#include "core/agent/fork.h"
 #include "core/agent/live_sessions.h"
 #include "core/models/definition.h"
 #include "core/models/registry.h"
-#include "core/sessions/fork.h"
 #include "core/sessions/title.h"
 #include "core/sessions/view.h"
 #include "http/body.h"
@@ -215,7 +215,10 @@ Result<SessionPlace> fork_in_engine(SessionWorker& engine, const std::string& en
 http::Response fork_session(AppState& state, const std::string& id, const ForkBody& body,
                             const CancelToken& cancel) {
   if (!trim(body.cwd.value_or("")).empty()) return fork_into_folder(state, id, *body.cwd, cancel);
-  if (const auto worker = working_on(state, id); worker && worker->kind() == AgentBackendKind::rpc) {
+  const auto worker = working_on(state, id);
+  // An engine at work stays with those who watch it.
+  const bool rests = worker && !worker->busy() && !worker->has_waiting_messages();
+  if (rests && worker->kind() == AgentBackendKind::rpc) {
     const auto forked = fork_in_engine(*worker, body.entry_id.value_or(""));
     return forked ? answer_fork(state, *forked, id, cancel) : internal_error_response(forked.error());
   }

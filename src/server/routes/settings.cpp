@@ -33,7 +33,7 @@ http::Response get_tool_settings(AppState& state, http::Request&) {
 bool lists_builtin_tools(const Json& value) {
   return value.is_array() && std::ranges::all_of(value.get_array(), [](const Json& name) {
            return name.is_string() &&
-                  std::ranges::count(settable_tools, std::string_view(name.get_string())) > 0;
+                  std::ranges::count(settable_tools(), std::string_view(name.get_string())) > 0;
          });
 }
 
@@ -98,13 +98,6 @@ JsonObject trust_json(const Trust& trust) {
       {"inherited", trust.inherited},
   };
 }
-
-struct ProjectQuery {
-  std::optional<std::string> cwd;
-  static const FieldList fields;
-};
-constexpr Field project_query_fields[]{field<&ProjectQuery::cwd>("cwd")};
-constexpr FieldList ProjectQuery::fields = project_query_fields;
 
 http::Response get_project_trust(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<ProjectQuery>(request));

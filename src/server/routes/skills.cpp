@@ -21,15 +21,8 @@ bool may_use(const AppState& state, const std::string& folder) {
 
 // The list.
 
-struct ListQuery {
-  std::optional<std::string> cwd;
-  static const FieldList fields;
-};
-constexpr Field list_query_fields[]{field<&ListQuery::cwd>("cwd")};
-constexpr FieldList ListQuery::fields = list_query_fields;
-
 http::Response get_skills(AppState& state, http::Request& request) {
-  const auto query = TRY_OR_ANSWER(http::read_query<ListQuery>(request));
+  const auto query = TRY_OR_ANSWER(http::read_query<ProjectQuery>(request));
   if (!query.cwd) return json_error_response(400, "cwd required");
   if (!may_use(state, *query.cwd)) return access_denied();
   return json_response(list_skills(state.paths, *query.cwd));

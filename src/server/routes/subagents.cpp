@@ -46,15 +46,8 @@ Result<ProfilePlaces, http::Response> places_of(const AppState& state, const Jso
   return ProfilePlaces{.paths = state.paths, .project = std::move(project)};
 }
 
-struct ProfilesQuery {
-  std::optional<std::string> cwd;
-  static const FieldList fields;
-};
-constexpr Field profiles_query_fields[]{field<&ProfilesQuery::cwd>("cwd")};
-constexpr FieldList ProfilesQuery::fields = profiles_query_fields;
-
 http::Response get_subagent_profiles(AppState& state, http::Request& request) {
-  const auto query = TRY_OR_ANSWER(http::read_query<ProfilesQuery>(request));
+  const auto query = TRY_OR_ANSWER(http::read_query<ProjectQuery>(request));
   const auto places = TRY_OR_ANSWER(places_of(state, query.cwd ? Json(*query.cwd) : Json()));
   return json_response(
       JsonObject{{"profiles", to_json(list_agent_profiles(places, ProjectProfiles::included))}});

@@ -12,13 +12,6 @@
 namespace corvid::server {
 namespace {
 
-struct WorktreeListQuery {
-  std::optional<std::string> cwd;
-  static const FieldList fields;
-};
-constexpr Field worktree_list_query_fields[]{field<&WorktreeListQuery::cwd>("cwd")};
-constexpr FieldList WorktreeListQuery::fields = worktree_list_query_fields;
-
 struct AddWorktreeBody {
   std::string cwd;
   std::string branch;
@@ -65,7 +58,7 @@ std::optional<http::Response> refuse_foreign_repository(const AppState& state, c
 }
 
 http::Response list_worktrees(AppState& state, http::Request& request) {
-  const auto query = TRY_OR_ANSWER(http::read_query<WorktreeListQuery>(request));
+  const auto query = TRY_OR_ANSWER(http::read_query<ProjectQuery>(request));
   if (!query.cwd) return json_error_response(400, "cwd is required");
   if (!path_str_within_allowed_roots(state.workspace_roots, *query.cwd)) return access_denied();
   const RepositoryLocation location = locate_repository(*query.cwd, request.gone);

@@ -3,19 +3,16 @@
 #include <algorithm>
 #include <set>
 
+#include "server/stream/kind.h"
+
 namespace corvid::server {
 namespace {
 
-uint64_t* find_count(SubscriberCounts& counts, std::string_view kind) {
-  if (kind == "agent") return &counts.agent;
-  if (kind == "terminal") return &counts.terminal;
-  if (kind == "file") return &counts.file;
-  return &counts.auth;
-}
-
-JsonObject counts_json(const SubscriberCounts& counts, std::string_view file_key = "file") {
-  return {
-      {"agent", counts.agent}, {"terminal", counts.terminal}, {file_key, counts.file}, {"auth", counts.auth}};
+JsonObject counts_json(SubscriberCounts counts, std::string_view file_key = "file") {
+  JsonObject json;
+  for (const ChannelKind& kind : channel_kinds)
+    json[kind.name == "file" ? file_key : kind.name] = counts[kind.name];
+  return json;
 }
 
 struct Page {
@@ -33,7 +30,7 @@ SubscriberCounts count_subscribers(const StreamHub& hub) {
   SubscriberCounts counts;
   for (const auto& channel : hub.channels())
     for (const uint64_t subscriber : channel->subscribers())
-      *find_count(counts, channel->kind().name) += sockets.count(subscriber);
+      counts[channel->kind().name] += sockets.count(subscriber);
   return counts;
 }
 
@@ -52,7 +49,7 @@ std::vector<JsonObject> stream_pages(const StreamHub& hub) {
     for (const uint64_t connection : channel->subscribers())
       if (const auto found = by_connection.find(connection); found != by_connection.end()) {
         ++found->second->channels;
-        ++*find_count(found->second->counts, channel->kind().name);
+        ++found->second->counts[channel->kind().name];
       }
 
   std::vector<JsonObject> list;
@@ -86,8 +83,8 @@ Json stream_stats_json(const StreamHub& hub) {
   for (const auto& channel : hub.channels()) {
     Json info = channel->info();
     const auto listening = info.at("subscribers").to_number<uint64_t>();
-    ++*find_count(channels, channel->kind().name);
-    *find_count(streams, channel->kind().name) += listening;
+    ++channels[channel->kind().name];
+    streams[channel->kind().name] += listening;
     subscribers += listening;
     list.push_back(std::move(info));
   }

@@ -1,19 +1,17 @@
 // What the stream socket is doing just now, for whoever looks for a fault.
 #pragma once
 
+#include <map>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "server/stream/hub.h"
 
 namespace corvid::server {
 
-struct SubscriberCounts {
-  uint64_t agent = 0;
-  uint64_t terminal = 0;
-  uint64_t file = 0;
-  uint64_t auth = 0;
-};
+/// By the names of channel kinds.
+using SubscriberCounts = std::map<std::string_view, uint64_t>;
 /// Over WebSockets: event streams are in a list of their own.
 SubscriberCounts count_subscribers(const StreamHub& hub);
 

@@ -1,5 +1,12 @@
 // A text with its colours, and beside another one what differs. Loaded when the first is shown.
-import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands';
+import {
+  defaultKeymap,
+  history,
+  historyField,
+  historyKeymap,
+  indentWithTab,
+  isolateHistory,
+} from '@codemirror/commands';
 import {
   bracketMatching,
   HighlightStyle,
@@ -8,9 +15,17 @@ import {
   syntaxHighlighting,
 } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
-import { getChunks, goToNextChunk, goToPreviousChunk, unifiedMergeView } from '@codemirror/merge';
+import { getChunks, rejectChunk, uncollapseUnchanged, unifiedMergeView, type Chunk } from '@codemirror/merge';
 import { highlightSelectionMatches, search, searchKeymap } from '@codemirror/search';
-import { Annotation, Compartment, EditorState, type Extension } from '@codemirror/state';
+import {
+  Annotation,
+  Compartment,
+  EditorState,
+  EditorSelection,
+  type Extension,
+  type StateEffect,
+  type Text,
+} from '@codemirror/state';
 import { drawSelection, EditorView, highlightActiveLine, keymap, lineNumbers } from '@codemirror/view';
 import { tags } from '@lezer/highlight';
 import { preferences } from '../../stores/preferences.svelte';
@@ -30,6 +45,15 @@ export interface CodeOptions {
   save?: () => void;
   /** Told of what the person changes. Without it nobody can. */
   change?: (text: string) => void;
+  /** Whether Tab indents. Elsewhere it leads on. */
+  indents?: boolean;
+  /** What lasts longer than the editor. */
+  memory?: CodeMemory;
+}
+
+/** Where somebody was in a text, and what they can undo. */
+export interface CodeMemory {
+  left?: { doc: Text; selection: EditorSelection; history: unknown; scroll: StateEffect<unknown> };
 }
 
 /** Came from the program, not from the person. */
@@ -96,18 +120,25 @@ export class CodeEditor {
   private readonly view: EditorView;
   private readonly language = new Compartment();
   private readonly difference = new Compartment();
+  private readonly memory: CodeMemory;
+  /** Somebody has been in it since it opened. */
+  private isVisited = false;
   private original: string | null;
 
   /** In a shadow root, because the page forbids the style elements that it would make elsewhere. */
   constructor(root: ShadowRoot, options: CodeOptions) {
-    const { label, text, path, original, numbers, save, change } = options;
+    const { label, text, path, original, numbers, save, change, indents, memory = {} } = options;
+    const { left } = memory;
+    this.memory = memory;
     this.original = original;
     const isProse = /\.(md|markdown|txt|rst)$/i.test(path);
     this.view = new EditorView({
       root,
       parent: root,
+      scrollTo: left?.scroll,
       state: EditorState.create({
-        doc: text,
+        doc: left?.doc ?? text,
+        selection: left?.selection,
         extensions: [
           lineNumbers(
             numbers && { formatNumber: (line) => String(numbers[line - 1] || '') },
@@ -124,12 +155,14 @@ export class CodeEditor {
           EditorView.contentAttributes.of({ 'aria-label': label }),
           this.language.of([]),
           this.difference.of(differences(original)),
-          change ? [history(), indentOnInput(), keymap.of([indentWithTab])] : [readOnly],
+          change ? [history(), indentOnInput(), indents ? keymap.of([indentWithTab]) : []] : [readOnly],
+          left ? historyField.init(() => left.history) : [],
           save ? keymap.of([{ key: 'Mod-s', preventDefault: true, run: () => (save(), true) }]) : [],
-          // One of these keys opens the files beside the talk.
-          keymap.of([...searchKeymap, ...historyKeymap, ...defaultKeymap.filter(({ key }) => key !== 'Alt-l')]),
+          // Some of these keys are the page's own.
+          keymap.of([...searchKeymap, ...historyKeymap, ...defaultKeymap].filter(({ key }) => !/^Alt-[lu]$/.test(key ?? ''))),
           EditorView.updateListener.of((update) => {
             const isPerson = !update.transactions.some((transaction) => transaction.annotation(isOurs));
+            this.isVisited ||= update.selectionSet && isPerson;
             if (update.docChanged && isPerson) change?.(update.state.doc.toString());
           }),
         ],
@@ -155,7 +188,7 @@ export class CodeEditor {
     while (end < shorter - from && text.at(-1 - end) === before.at(-1 - end)) end++;
     this.view.dispatch({
       changes: { from, to: before.length - end, insert: text.slice(from, text.length - end) },
-      annotations: isOurs.of(true),
+      annotations: [isOurs.of(true), isolateHistory.of('full')],
     });
   }
 
@@ -167,6 +200,9 @@ export class CodeEditor {
 
   private showDifferences(): void {
     this.view.dispatch({ effects: this.difference.reconfigure(differences(this.original)) });
+    // Nothing folds where somebody is.
+    const { selection } = this.view.state;
+    if (this.isVisited || this.memory.left) this.view.dispatch({ selection, annotations: isOurs.of(true) });
   }
 
   goToLine(number: number): void {
@@ -177,29 +213,46 @@ export class CodeEditor {
 
   /** From change to change. Says whether there was another one. */
   toChange(way: 1 | -1): boolean {
-    const { state } = this.view;
-    const cursor = state.selection.main.head;
-    const others = getChunks(state)?.chunks ?? [];
-    if (!others.some(({ fromB, toB }) => (way > 0 ? fromB > cursor : toB <= cursor && fromB < cursor))) return false;
-    (way > 0 ? goToNextChunk : goToPreviousChunk)(this.view);
-    return true;
+    const { head } = this.view.state.selection.main;
+    const chunks = getChunks(this.view.state)?.chunks ?? [];
+    const next =
+      way > 0
+        ? chunks.find(({ fromB, endB }) => fromB > head || (!this.isVisited && endB >= head))
+        : chunks.findLast(({ fromB, toB }) => toB <= head && fromB < head);
+    if (next) this.goTo(next);
+    return next !== undefined;
   }
 
   /** The first or the last change, for who comes from the file before or behind it. */
   toEdge(way: 1 | -1): void {
     const chunk = getChunks(this.view.state)?.chunks.at(way > 0 ? 0 : -1);
-    if (!chunk) return;
-    const anchor = Math.min(chunk.fromB, this.view.state.doc.length);
-    // The first one is mostly in sight, because what is the same before it is folded.
-    const effects = EditorView.scrollIntoView(anchor, { y: way < 0 ? 'center' : 'nearest', yMargin: 48 });
+    if (chunk) this.goTo(chunk);
+  }
+
+  private goTo({ fromB, endB }: Chunk): void {
+    const anchor = Math.min(fromB, this.view.state.doc.length);
+    const range = EditorSelection.range(Math.min(endB, this.view.state.doc.length), anchor);
+    // What was there before stands above it.
+    const effects = EditorView.scrollIntoView(range, { y: 'nearest', yMargin: 96 });
     this.view.dispatch({ selection: { anchor }, effects });
+  }
+
+  /** Makes the change at the cursor undone. It is an edit like any other. */
+  putBack(): void {
+    rejectChunk(this.view);
   }
 
   focus(): void {
     this.view.focus();
   }
+  get hasKeys(): boolean {
+    return this.view.hasFocus;
+  }
 
   close(): void {
+    const { doc, selection } = this.view.state;
+    const history = this.view.state.field(historyField, false);
+    this.memory.left = { doc, selection, history, scroll: this.view.scrollSnapshot() };
     this.view.destroy();
   }
 }
@@ -207,12 +260,25 @@ export class CodeEditor {
 /** It still takes the keyboard: people read, search and copy with it. */
 const readOnly = [EditorState.readOnly.of(true), EditorView.contentAttributes.of({ 'aria-readonly': 'true' })];
 
+/** Lines that are folded open for the cursor, also for what was searched. */
+const unfolding = EditorState.transactionExtender.of(({ startState, selection, docChanged }) => {
+  const effects: StateEffect<number>[] = [];
+  if (selection && !docChanged)
+    for (const marks of startState.facet(EditorView.decorations))
+      if (typeof marks !== 'function')
+        marks.between(selection.main.head, selection.main.head, (from, to, { spec }) => {
+          if ((spec as { block?: boolean }).block && from < to) effects.push(uncollapseUnchanged.of(from));
+        });
+  return effects.length > 0 ? { effects } : null;
+});
+
 function differences(original: string | null): Extension {
   if (original === null) return [];
-  return unifiedMergeView({
+  const merge = unifiedMergeView({
     original,
     mergeControls: false,
     collapseUnchanged: { margin: 3, minSize: 6 },
     diffConfig: { override: compare },
   });
+  return [merge, unfolding];
 }

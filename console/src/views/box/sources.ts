@@ -43,7 +43,7 @@ function findSessions(typed: string): Found[] {
 function findCommands(typed: string): Found[] {
   const others = available().filter(({ name }) => name !== 'box');
   return others.map((command) => ({
-    id: `command ${t(command.name)}`,
+    id: `command ${typeof command.name === 'string' ? command.name : command.name[0]}`,
     icon: 'command',
     title: t(command.name),
     hint: isTouched ? '' : shownKey(command),
@@ -55,7 +55,7 @@ function findCommands(typed: string): Found[] {
 function findSettings(typed: string): Found[] {
   return sections.flatMap(({ id, name, holds }) =>
     [name, ...holds].map((setting) => ({
-      id: `setting ${id} ${t(setting)}`,
+      id: `setting ${id} ${setting}`,
       icon: 'settings' as const,
       title: t(setting),
       hint: setting === name ? t('settings') : t(name),

@@ -8,6 +8,7 @@ export const texts = {
   ignoreBlanks: ['Ignore blanks', '忽略空白', '忽略空白'],
   next: ['Next change', '下一处更改', '下一處變更'],
   previous: ['Previous change', '上一处更改', '上一處變更'],
+  putBack: ['Put back', '还原', '還原'],
   before: ['Before', '之前', '之前'],
   now: ['Now', '现在', '現在'],
   staged: ['Staged', '已暂存', '已暫存'],

@@ -2,12 +2,12 @@
 
 export interface McpEntry {
   name: string;
-  server: object;
+  server: { command?: unknown; url?: unknown };
 }
 
-/** The words of a command line, with quotes as a shell has them. */
+/** The words of a command line, with quotes as a shell has them. It may go on behind a "\" at the end of a line. */
 function wordsOf(line: string): string[] {
-  const found = line.match(/(?:[^\s"']+|"[^"]*"|'[^']*')+/g) ?? [];
+  const found = line.replace(/\\\r?\n/g, ' ').match(/(?:[^\s"']+|"[^"]*"|'[^']*')+/g) ?? [];
   return found.map((word) => word.replace(/"([^"]*)"|'([^']*)'/g, (_, double = '', single = '') => double + single));
 }
 
@@ -23,8 +23,14 @@ export function read(text: string, name: string): McpEntry[] {
   if (/^https?:\/\//.test(trimmed))
     return [{ name: name || new URL(trimmed).hostname, server: { url: trimmed } }];
   if (!/^["{]/.test(trimmed)) {
-    const [command, ...args] = wordsOf(trimmed);
-    return command ? [{ name: name || nameFor([command, ...args]), server: { command, args } }] : [];
+    const words = wordsOf(trimmed);
+    const isVariable = (word: string) => /^[A-Za-z_]\w*=/.test(word);
+    const variables = words.slice(0, words.findIndex((word) => !isVariable(word)));
+    const [command, ...args] = words.slice(variables.length);
+    if (!command || isVariable(command)) return [];
+    const env = Object.fromEntries(variables.map((word) => word.split(/=(.*)/s, 2)));
+    const server = { command, args, ...(variables.length > 0 && { env }) };
+    return [{ name: name || nameFor([command, ...args]), server }];
   }
   // Pages often leave out the braces around it.
   const json = trimmed.startsWith('{') ? trimmed : `{${trimmed.replace(/,\s*$/, '')}}`;

@@ -1,14 +1,14 @@
 // The sections of the settings, in the order in which they are listed.
 import type { Component } from 'svelte';
 import { api } from '../../api/client';
-import { texts, type Text, type TextKey } from '../../texts';
+import type { TextKey } from '../../texts';
 
 export interface Section {
   /** Its last part of the address. */
   id: string;
-  name: TextKey | Text;
-  /** The names of the settings in it, for those who look for one of them. */
-  holds: readonly (TextKey | Text)[];
+  name: TextKey;
+  /** The settings in it, for those who look for one of them. Each is the `id` of its place there. */
+  holds: readonly TextKey[];
   load: () => Promise<{ default: Component }>;
 }
 
@@ -54,9 +54,4 @@ export const sections: readonly Section[] = [
 
 export const sectionPath = (id: string) => `/settings/${id}`;
 
-/** In the address a setting has its English name, whatever language the page has. */
-const anchorOf = (setting: TextKey | Text) => (typeof setting === 'string' ? texts[setting] : setting)[0];
-export const settingPath = (id: string, setting: TextKey | Text) =>
-  `${sectionPath(id)}#${encodeURIComponent(anchorOf(setting))}`;
-export const findSetting = ({ holds }: Section, anchor: string) =>
-  holds.find((setting) => anchorOf(setting) === anchor);
+export const settingPath = (id: string, setting: TextKey) => `${sectionPath(id)}#${setting}`;

@@ -1,7 +1,6 @@
 import type { Text } from '../../texts';
 
 export const serverTexts = {
-  servers: ['MCP servers', 'MCP 服务器', 'MCP 伺服器'],
   none: ['No server yet.', '尚无服务器。', '尚無伺服器。'],
   test: ['Test', '测试', '測試'],
   testing: ['Connecting…', '正在连接…', '正在連線…'],
@@ -28,6 +27,11 @@ export const serverTexts = {
     'This is no command, no address and no piece of mcp.json.',
     '这不是命令、地址或 mcp.json 片段。',
     '這不是指令、位址或 mcp.json 片段。',
+  ],
+  lacking: [
+    '{0} has neither "command" nor "url": one of them is missing.',
+    '{0} 缺少 "command" 或 "url"。',
+    '{0} 缺少 "command" 或 "url"。',
   ],
   openLogin: ['Open the login page', '打开登录页面', '開啟登入頁面'],
   pasteBack: [

@@ -65,7 +65,7 @@ function missingServers(conversation: Conversation): Offer | null {
   const { servers, isRunning, equippedAt } = conversation;
   if (isRunning || servers.failed.length === 0) return null;
   return {
-    id: `servers ${equippedAt}`,
+    id: `servers ${equippedAt} ${servers.failed.join()}`,
     text: t('serversMissing', servers.failed.join(', ')),
     action: t('tryAgain'),
     act: () => conversation.reload(),

@@ -1,5 +1,6 @@
-#include "core/sessions/fork.h"
+#include "core/agent/fork.h"
 
+#include "core/agent/session_records.h"
 #include "core/sessions/info.h"
 #include "harness/session/reader.h"
 
@@ -24,12 +25,19 @@ Result<std::string> fork_session_at_entry(const std::string& sessions_dir, const
                                           const std::optional<std::string>& entry_id) {
   const SessionHeader header = TRY(read_session_header(source));
   SessionSummary summary;
-  std::string lines =
-      TRY(read_branch_lines(source, entry_id, [&](const Json& entry) { add_to_summary(entry, summary); }));
+  SessionRecord record;
+  std::string lines = TRY(read_branch_lines(source, entry_id, [&](const Json& entry) {
+    add_to_summary(entry, summary);
+    add_to_record(entry, record);
+  }));
+  const auto add = [&](std::string_view type, const JsonObject& members) {
+    append_json(lines, new_session_entry(type, last_id(lines), members));
+    lines += '\n';
+  };
+  for (const JsonObject& choice : choices_for_copy(record, lines)) add("custom", choice);
   const std::string own_name = summary.name.value_or("");
   const std::string name = fmt::format("{} · {}", own_name.empty() ? "Session" : own_name, random_hex(4));
-  append_json(lines, new_session_entry("session_info", last_id(lines), {{"name", name}}));
-  lines += '\n';
+  add("session_info", {{"name", name}});
   return create_session_file(sessions_dir, {.cwd = header.cwd, .parent_session = source, .lines = lines});
 }
 
