@@ -1,6 +1,7 @@
 // The program `corvid`: starts the services, serves, and stops when asked to.
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 
 #include "base/log.h"
 #include "base/task.h"
@@ -57,10 +58,19 @@ Result<> start_services(AppState& state, const Cli& cli) {
 
 /// Runs until the token fires.
 void sweep_idle_sessions(AppState& state, const CancelToken& cancel) {
+  // Work leaves small pieces behind, whose room the allocator would keep. To give it back can take a tenth of
+  // a second, in which others wait.
+  constexpr std::clock_t much_work = CLOCKS_PER_SEC / 2;
+  std::clock_t tidied_at = std::clock();
   do {
     for (const IdleSweep sweep : idle_sweeps)
-      for (const std::string& session : sweep(state, state.idle_timeout))
+      for (const std::string& session : sweep(state, state.idle_timeout)) {
         log_info("corvid", "closed an idle agent session", {{"session", session}});
+        tidied_at = 0;
+      }
+    if (std::clock() - tidied_at < much_work || !state.sessions->running_ids().empty()) continue;
+    return_small_blocks();
+    tidied_at = std::clock();
   } while (cancel.sleep_for(sweep_interval));
 }
 
