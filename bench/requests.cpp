@@ -41,7 +41,7 @@ class Nginx {
     write_file(folder_ / "file", content).value();
     write_file(folder_ / "settings", fmt::format(nginx_settings, folder_.path(), address_)).value();
     const ProcessCommand command{
-        .program = "/usr/sbin/nginx",
+        .program = "nginx",
         .arguments = {"-p", folder_.path(), "-e", folder_ / "errors", "-c", folder_ / "settings"}};
     process_ = ChildProcess::start(command, {}).value();
     while (!http::send({.url = url()}, CancelToken::none())) std::this_thread::sleep_for(10ms);

@@ -1,10 +1,8 @@
 # corvid_library(NAME [LINK library...]) builds the current folder into one
 # static library, subfolders included. Files named *_test.cpp become the test
 # program NAME_test. New files are picked up by themselves.
-find_package(GTest REQUIRED)
-
 function(corvid_library name)
-  cmake_parse_arguments(ARG "" "" "LINK;EXCLUDE" ${ARGN})
+  cmake_parse_arguments(ARG "" "TEST_PARTS" "LINK;EXCLUDE" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp ${CMAKE_CURRENT_SOURCE_DIR}/*.S)
   set(tests ${sources})
   list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
@@ -21,21 +19,18 @@ function(corvid_library name)
   add_library(${name} STATIC ${sources})
   target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
   target_link_libraries(${name} PUBLIC ${ARG_LINK})
-  corvid_precompile(${name})
+  if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/precompiled.h)
+    target_precompile_headers(${name} PRIVATE precompiled.h)
+  else()
+    corvid_precompile(${name})
+  endif()
 
   if(BUILD_TESTING AND tests)
-    add_executable(${name}_test ${tests})
-    target_link_libraries(${name}_test PRIVATE ${name} test_main)
-    corvid_precompile(${name}_test)
-    add_test(NAME ${name} COMMAND ${name}_test)
+    corvid_test(${name}_test SOURCES ${tests} LINK ${name} PARTS ${ARG_TEST_PARTS})
   endif()
 endfunction()
 
-# All targets share one precompiled header of standard headers.
+# The standard headers that base/ has precompiled serve whoever has no precompiled.h of their own.
 function(corvid_precompile target)
-  if(target STREQUAL "base")
-    target_precompile_headers(base PRIVATE ${PROJECT_SOURCE_DIR}/src/base/precompiled.h)
-  else()
-    target_precompile_headers(${target} REUSE_FROM base)
-  endif()
+  target_precompile_headers(${target} REUSE_FROM base)
 endfunction()

@@ -1,4 +1,5 @@
-# The programs find each other and their module in their own folder; people find them by links in bin.
+# The programs find each other and their module in their own folder; people find them by links in bin. Whatever is
+# made by code is added to the manifest, which tells people what to remove.
 include(GNUInstallDirs)
 set(program_folder ${CMAKE_INSTALL_LIBDIR}/corvid)
 set(programs corvid)
@@ -11,7 +12,8 @@ foreach(program IN LISTS programs)
   install(CODE "
     set(links \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/${CMAKE_INSTALL_BINDIR}\")
     file(MAKE_DIRECTORY \"\${links}\")
-    file(CREATE_LINK \"../${program_folder}/${program}\" \"\${links}/${program}\" SYMBOLIC)")
+    file(CREATE_LINK \"../${program_folder}/${program}\" \"\${links}/${program}\" SYMBOLIC)
+    list(APPEND CMAKE_INSTALL_MANIFEST_FILES \"\${CMAKE_INSTALL_PREFIX}/${CMAKE_INSTALL_BINDIR}/${program}\")")
 endforeach()
 
 if(TARGET corvid-app)
@@ -24,6 +26,7 @@ if(TARGET corvid-app)
   endforeach()
   install(CODE "
     set(program \"\${CMAKE_INSTALL_PREFIX}/${CMAKE_INSTALL_BINDIR}/corvid-app\")
-    configure_file(\"${PROJECT_SOURCE_DIR}/src/desktop/corvid.desktop.in\"
-      \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/${CMAKE_INSTALL_DATADIR}/applications/${identifier}.desktop\" @ONLY)")
+    set(entry \"\${CMAKE_INSTALL_PREFIX}/${CMAKE_INSTALL_DATADIR}/applications/${identifier}.desktop\")
+    configure_file(\"${PROJECT_SOURCE_DIR}/src/desktop/corvid.desktop.in\" \"\$ENV{DESTDIR}\${entry}\" @ONLY)
+    list(APPEND CMAKE_INSTALL_MANIFEST_FILES \"\${entry}\")")
 endif()

@@ -32,6 +32,13 @@ using AgentToolOutcome = Result<AgentToolResult, AgentLoopError>;
 /// what comes later is dropped.
 using ToolUpdateSink = std::function<void(const AgentToolResult&)>;
 
+/// What a call does to files, as far as others of the same reply depend on it.
+struct ToolReach {
+  enum class Kind : uint8_t { other, looks_at_files, changes_file, runs_command };
+  Kind kind = Kind::other;
+  std::string file = {};  // that is changed
+};
+
 /// Tools don't change once made, so calls may run side by side.
 class AgentTool {
  public:
@@ -42,6 +49,9 @@ class AgentTool {
 
   /// Whether its calls may run while others do.
   virtual bool may_run_concurrently() const { return true; }
+
+  /// Of a call with these arguments. It may wait for earlier ones: see execute_tool_calls.
+  virtual ToolReach reach(const Json& /*arguments*/) const { return {}; }
 
   /// Mends arguments that models often get wrong, before they are checked against the schema.
   virtual Result<Json, AgentLoopError> prepare_arguments(Json arguments) const { return arguments; }

@@ -49,6 +49,22 @@ const SharedTool* find_tool(const std::vector<SharedTool>& tools, std::string_vi
   return found == tools.end() ? nullptr : &*found;
 }
 
+// Whether a call has to wait until an earlier one of its reply has ended.
+bool must_follow(const ToolReach& later, const ToolReach& earlier) {
+  using enum ToolReach::Kind;
+  switch (later.kind) {
+    case looks_at_files:
+      return earlier.kind == changes_file || earlier.kind == runs_command;
+    case changes_file:
+      return earlier.kind == looks_at_files || earlier.kind == runs_command ||
+             (earlier.kind == changes_file && earlier.file == later.file);
+    case runs_command:
+    case other:
+      return earlier.kind == changes_file;
+  }
+  return false;
+}
+
 // The calls of one reply, from their start to their results. Tools run on tasks; everything else, every
 // event included, happens on the thread of the run, which hears of them through one queue.
 class ToolCallBatch {
@@ -97,6 +113,8 @@ class ToolCallBatch {
     ToolCall call;
     ToolArguments arguments = {};  // as the tool gets them
     std::optional<Outcome> outcome = {};
+    SharedTool waits = {};  // for earlier calls, before it runs this one
+    ToolReach reach = {};
   };
   struct Report {
     size_t slot;
@@ -118,16 +136,33 @@ class ToolCallBatch {
     if (!checked) return failure(checked.error().message);
     if (cancel_.cancelled()) return failure("Operation aborted");
     slots_[slot].arguments = *std::move(checked);
+    slots_[slot].reach = (*tool)->reach(slots_[slot].arguments);
+    slots_[slot].waits = *tool;
+    run_what_may_run();
+    return std::nullopt;
+  }
+
+  void run_what_may_run() {
+    for (size_t slot = 0; slot < slots_.size(); ++slot) {
+      const auto earlier = std::span(slots_).first(slot);
+      const auto holds_up = [&](const Slot& one) {
+        return !one.outcome && must_follow(slots_[slot].reach, one.reach);
+      };
+      if (slots_[slot].waits && std::ranges::none_of(earlier, holds_up)) run_on_task(slot);
+    }
+  }
+
+  void run_on_task(size_t slot) {
     ++running_;
     // The task owns what it uses: a tool may keep its sink longer than the batch lives.
-    tasks_.start("tool call", [slot, tool = *tool, id = call.id, arguments = slots_[slot].arguments,
-                               cancel = cancel_.child(), reports = reports_] {
-      const auto on_update = [slot, reports](const AgentToolResult& result) {
-        reports->push({slot, result});
-      };
-      reports->push({slot, run(*tool, id, arguments, cancel, on_update)});
-    });
-    return std::nullopt;
+    tasks_.start("tool call",
+                 [slot, tool = std::exchange(slots_[slot].waits, nullptr), id = slots_[slot].call.id,
+                  arguments = slots_[slot].arguments, cancel = cancel_.child(), reports = reports_] {
+                   const auto on_update = [slot, reports](const AgentToolResult& result) {
+                     reports->push({slot, result});
+                   };
+                   reports->push({slot, run(*tool, id, arguments, cancel, on_update)});
+                 });
   }
 
   static Outcome run(const AgentTool& tool, const std::string& call_id, const Json& arguments,
@@ -152,6 +187,8 @@ class ToolCallBatch {
   // Nothing when the run was stopped and the tools don't end.
   std::optional<Report> next_report() {
     if (auto report = reports_->pop(cancel_)) return report;
+    for (Slot& slot : slots_)
+      if (std::exchange(slot.waits, nullptr)) end(slot, failure("Operation aborted"));
     const auto now = std::chrono::steady_clock::now();
     if (!give_up_at_) give_up_at_ = now + stop_patience;
     return reports_->pop_for(std::max(*give_up_at_ - now, std::chrono::nanoseconds(0)));
@@ -173,7 +210,8 @@ class ToolCallBatch {
     if (slot.outcome) return;  // the tool had returned already
     if (auto* outcome = std::get_if<Outcome>(&report.content)) {
       --running_;
-      return end(slot, std::move(*outcome));
+      end(slot, std::move(*outcome));
+      return run_what_may_run();
     }
     emit_(ToolUpdateEvent{slot.call.id, slot.call.name, slot.arguments,
                           std::get<AgentToolResult>(std::move(report.content))});

@@ -15,13 +15,15 @@ using Execute =
 
 class TestTool : public AgentTool {
  public:
-  TestTool(std::string name, Execute execute, bool concurrent = true)
+  TestTool(std::string name, Execute execute, bool concurrent = true, ToolReach reach = {})
       : definition_{.name = std::move(name), .parameters = parameters()},
         execute_(std::move(execute)),
-        concurrent_(concurrent) {}
+        concurrent_(concurrent),
+        reach_(std::move(reach)) {}
 
   const Tool& definition() const override { return definition_; }
   bool may_run_concurrently() const override { return concurrent_; }
+  ToolReach reach(const Json&) const override { return reach_; }
   Result<Json, AgentLoopError> prepare_arguments(Json arguments) const override {
     if (arguments.is_object()) return arguments;
     return std::unexpected(AgentLoopError{AgentLoopErrorKind::validation, "not an object"});
@@ -39,6 +41,7 @@ class TestTool : public AgentTool {
   const Tool definition_;
   const Execute execute_;
   const bool concurrent_;
+  const ToolReach reach_;
 };
 
 AgentToolResult say(std::string_view text) {
@@ -108,6 +111,62 @@ TEST(ToolCalls, RunSideBySideAndAnswerInOrder) {
   EXPECT_EQ(join_text_parts(first.content, ""), "slow done");
   EXPECT_LT(first.timestamp, std::get<ToolResultMessage>(*results.messages[1]).timestamp);
   EXPECT_FALSE(results.terminate);
+}
+
+TEST(ToolCalls, SeeWhatTheReplyDidToFilesBefore) {
+  const ToolReach look{ToolReach::Kind::looks_at_files}, command{ToolReach::Kind::runs_command}, other,
+      one_file{ToolReach::Kind::changes_file, "one"}, other_file{ToolReach::Kind::changes_file, "other"};
+  struct Case {
+    ToolReach earlier, later;
+    bool waits;
+  };
+  const Case cases[] = {
+      {one_file, one_file, true}, {one_file, look, true},        {one_file, command, true},
+      {one_file, other, true},    {look, one_file, true},        {command, look, true},
+      {command, one_file, true},  {one_file, other_file, false}, {look, look, false},
+      {look, command, false},     {command, command, false},     {command, other, false},
+      {other, look, false},       {other, one_file, false},
+  };
+  for (const auto& [earlier, later, waits] : cases) {
+    const OneShot<bool> later_began;
+    std::atomic<bool> earlier_ended = false;
+    const auto run_earlier = [&](const CancelToken&, const ToolUpdateSink&) {
+      if (!waits) later_began.wait();
+      earlier_ended = true;
+      return say("");
+    };
+    const auto run_later = [&](const CancelToken&, const ToolUpdateSink&) {
+      later_began.set(true);
+      EXPECT_TRUE(earlier_ended || !waits);
+      return say("");
+    };
+    const std::vector<SharedTool> tools{std::make_shared<TestTool>("earlier", run_earlier, true, earlier),
+                                        std::make_shared<TestTool>("later", run_later, true, later)};
+    Recorder recorder;
+    execute_tool_calls({call("earlier"), call("later")}, tools, CancelToken::none(), recorder.sink());
+    EXPECT_EQ(recorder.events.at(1), "start later");
+  }
+}
+
+TEST(ToolCalls, StoppingEndsTheWaitForOthers) {
+  const CancelToken cancel;
+  const OneShot<bool> both_started;
+  const auto write = [&](const CancelToken& own, const ToolUpdateSink&) {
+    both_started.wait();
+    cancel.cancel();
+    own.sleep_for(std::chrono::hours(1));
+    return say("");
+  };
+  const std::vector<SharedTool> tools{
+      std::make_shared<TestTool>("writes", write, true, ToolReach{ToolReach::Kind::changes_file, "a"}),
+      tool("waits", [](const CancelToken&, const ToolUpdateSink&) { return say("ran after the stop"); })};
+  const auto results =
+      execute_tool_calls({call("writes"), call("waits")}, tools, cancel, [&](const AgentEvent& event) {
+        const auto* start = std::get_if<ToolStartEvent>(&event);
+        if (start && start->tool_name == "waits") both_started.set(true);
+      });
+  EXPECT_EQ(join_text_parts(std::get<ToolResultMessage>(*results.messages.at(1)).content, ""),
+            "Operation aborted");
 }
 
 TEST(ToolCalls, OneThatNeedsToBeAloneMakesAllWaitTheirTurn) {

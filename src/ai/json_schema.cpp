@@ -81,6 +81,12 @@ std::string resolve_uri(std::string_view base, std::string_view reference) {
 
 }  // namespace
 
+std::string shown_value(std::string json) {
+  constexpr size_t limit = 4096;
+  if (json.size() <= limit) return json;
+  return fmt::format("{}\u2026 [{} bytes in all]", first_bytes(json, limit), json.size());
+}
+
 // Checks every schema that a value may meet, and prepares its patterns and references.
 class SchemaCompiler {
  public:

@@ -14,6 +14,9 @@ struct SchemaViolation {
   std::string message;
 };
 
+/// What a model gets back of a long value that it has written itself: the beginning.
+std::string shown_value(std::string json);
+
 struct CompiledSchema;
 
 /// A schema ready for use; copies share it. Schemas may come from strangers: references never leave

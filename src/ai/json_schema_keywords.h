@@ -51,7 +51,7 @@ class SchemaRun {
   bool matches(std::string_view pattern, std::string_view text) const;
 
  private:
-  static std::string printable(const Json& value) { return write_json(value); }
+  static std::string printable(const Json& value) { return shown_value(write_json(value)); }
   static std::string_view printable(std::string_view text) { return text; }
   void report(std::string message);
 

@@ -208,7 +208,7 @@ Result<Json> validate_tool_arguments(const Tool& tool, const Json& arguments) {
   append_json_string(name, tool.name);
   return fail(ErrorKind::invalid,
               "schema error: Validation failed for tool {}:\n{}\n\nReceived arguments:\n{}", name,
-              describe_violations(*validator, value), write_json_pretty(arguments));
+              describe_violations(*validator, value), shown_value(write_json_pretty(arguments)));
 }
 
 }  // namespace corvid

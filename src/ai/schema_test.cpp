@@ -70,6 +70,15 @@ Received arguments:
 })");
 }
 
+TEST(ToolArguments, ErrorsBringLittleOfALongCallBack) {
+  const std::string error =
+      validate(R"({"type":"object","properties":{"text":{"type":"array"}},"required":["path"]})",
+               R"({"text":")" + std::string(300'000, 'x') + R"("})");
+  EXPECT_LT(error.size(), 10'000u);
+  EXPECT_THAT(error, testing::HasSubstr(
+                         "x\u2026 [300002 bytes in all] is not of type \"array\"\n  - root: \"path\" is"));
+}
+
 TEST(JsonSchema, ChecksEachKeyword) {
   const struct {
     const char *schema, *valid, *invalid, *message;

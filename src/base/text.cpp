@@ -204,6 +204,17 @@ std::string to_nfd(std::string_view text) {
 std::string to_nfkc(std::string_view text) {
   return normalize(text, icu::Normalizer2::getNFKCInstance);
 }
+std::string_view first_nfkc_piece(std::string_view text) {
+  UErrorCode status = U_ZERO_ERROR;
+  const icu::Normalizer2* form = icu::Normalizer2::getNFKCInstance(status);
+  const auto size = static_cast<int32_t>(text.size());
+  int32_t end = 0, next = 0;
+  for (UChar32 character = 0; end < size; end = next) {
+    U8_NEXT(text.data(), next, size, character);
+    if (end > 0 && (!form || form->hasBoundaryBefore(character))) break;
+  }
+  return text.substr(0, end);
+}
 
 std::string to_lower_ascii(std::string_view text) {
   std::string result(text);

@@ -42,6 +42,8 @@ std::string to_lower(std::string_view text);
 /// Unicode normal forms: characters taken apart, and composed with look-alikes made the same.
 std::string to_nfd(std::string_view text);
 std::string to_nfkc(std::string_view text);
+/// The beginning of a text that this form changes by itself, whatever follows: mostly one character.
+std::string_view first_nfkc_piece(std::string_view text);
 std::string to_lower_ascii(std::string_view text);
 bool equals_ignoring_ascii_case(std::string_view a, std::string_view b);
 

@@ -520,7 +520,8 @@ void Connection::log_request() const {
 
 void Connection::log_answer(LogLevel level, std::string_view stage) const {
   if (!log_enabled(level, log_target)) return;
-  log(level, log_target, stage,
+  const std::string& reason = response_.reason;
+  log(level, log_target, reason.empty() ? std::string(stage) : fmt::format("{}: {}", stage, reason),
       {{"method", request_.method},
        {"path", request_.path},
        {"status", response_.status},

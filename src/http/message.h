@@ -112,6 +112,7 @@ struct Response {
   std::variant<std::string, std::shared_ptr<const std::string>, StaticBody, FileBody, StreamBody,
                WebSocketBody>
       body;
+  std::string reason = {};  // of a failure, for the log
 };
 
 Response text_response(int status, std::string text);  // text/plain; charset=utf-8

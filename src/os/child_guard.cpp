@@ -8,7 +8,6 @@
 #include <map>
 #include <string_view>
 
-#include "os/process_tree.h"
 #include "os/spawn.h"
 
 namespace corvid {
@@ -27,11 +26,13 @@ struct Message {
   pid_t child = 0;
   bool runs = false;
   std::chrono::milliseconds grace{0};
+  EndsWith others = EndsWith::all;
 };
 
 struct Child {
   unsigned long long start_time;  // tells the child from a later process of the same id
   std::chrono::milliseconds grace;
+  EndsWith others;
 };
 
 // Asks those that have time to end, kills the others meanwhile, and then what is left.
@@ -41,7 +42,7 @@ void end_children(const std::map<pid_t, Child>& children) {
   for (const auto& [id, child] : children) {
     // As long as anything of a child's session lives, no other process gets its id.
     const auto now = process_start_time(id);
-    if (now == 0 || now == child.start_time) trees.emplace(child.grace, ProcessTree(id));
+    if (now == 0 || now == child.start_time) trees.emplace(child.grace, ProcessTree(id, child.others));
   }
   const auto start = Clock::now();
   for (auto& [grace, tree] : trees)
@@ -60,7 +61,8 @@ void end_children(const std::map<pid_t, Child>& children) {
   Message message;
   while (TEMP_FAILURE_RETRY(::read(STDIN_FILENO, &message, sizeof message)) == sizeof message)
     if (message.runs)
-      children.emplace(message.child, Child{process_start_time(message.child), message.grace});
+      children.emplace(message.child,
+                       Child{process_start_time(message.child), message.grace, message.others});
     else
       children.erase(message.child);
   end_children(children);
@@ -95,8 +97,8 @@ int pipe_to_guard() {
   return pipe.get();
 }
 
-bool tell_guard_of_start(int pipe, std::chrono::milliseconds grace) {
-  return tell(pipe, {::getpid(), true, grace});
+bool tell_guard_of_start(int pipe, std::chrono::milliseconds grace, EndsWith others) {
+  return tell(pipe, {::getpid(), true, grace, others});
 }
 
 void tell_guard_of_end(pid_t child) {

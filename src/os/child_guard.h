@@ -7,6 +7,8 @@
 #include <chrono>
 #include <string>
 
+#include "os/process_tree.h"
+
 namespace corvid {
 
 /// Call it first in `main`. In the guard it never returns; anywhere else it makes children be guarded. What
@@ -17,7 +19,7 @@ void guard_children(int argument_count, char** arguments, std::string guard_prog
 int pipe_to_guard();
 /// For a new process, before it becomes its program: were its parent to tell, both could be killed first.
 /// When the parent has gone, the process gets SIGTERM and this time to end. False when no guard hears it.
-bool tell_guard_of_start(int pipe, std::chrono::milliseconds grace);
+bool tell_guard_of_start(int pipe, std::chrono::milliseconds grace, EndsWith others);
 /// For whoever reaps a child.
 void tell_guard_of_end(pid_t child);
 

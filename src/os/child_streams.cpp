@@ -41,12 +41,13 @@ void ChildOutput::read_if(int ready, Poller& poller) {
   if (ended) close(poller);
 }
 
-void ChildOutput::close(Poller& poller) {
-  if (!open()) return;
+Descriptor ChildOutput::release(Poller& poller) {
+  if (!open()) return {};
   poller.forget(reader_.get());
-  reader_.close();
+  Descriptor reader = std::exchange(reader_, {});
   if (const std::string rest = std::exchange(unfinished_, {}); !rest.empty()) receiver_(rest);
   if (on_end_) on_end_();
+  return reader;
 }
 
 void ChildInput::connect(Descriptor writer, size_t room) {

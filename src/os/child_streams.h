@@ -26,7 +26,9 @@ class ChildOutput {
   void watch(Poller& poller) const { poller.watch(reader_.get(), true, false); }
   /// Passes on what there is if the stream is the one that is ready.
   void read_if(int ready, Poller& poller);
-  void close(Poller& poller);
+  /// Gives away our end, if it is still open.
+  Descriptor release(Poller& poller);
+  void close(Poller& poller) { release(poller); }
 
  private:
   Descriptor reader_;

@@ -35,4 +35,10 @@ Result<size_t> read_at(const Descriptor& descriptor, uint64_t offset, std::span<
   return done;
 }
 
+uint64_t next_data(const Descriptor& file, uint64_t offset) {
+  const off_t data = ::lseek(file.get(), static_cast<off_t>(offset), SEEK_DATA);
+  if (data >= 0) return data;
+  return errno == ENXIO ? UINT64_MAX : offset;
+}
+
 }  // namespace corvid

@@ -37,5 +37,8 @@ Result<> write_all(const Descriptor& descriptor, std::string_view bytes);
 
 /// Reads from a place in a file, whatever was read before. Fewer bytes than asked for only at its end.
 Result<size_t> read_at(const Descriptor& descriptor, uint64_t offset, std::span<char> buffer);
+/// Where a file has bytes that were written, from an offset on: holes between them read as zeros. UINT64_MAX
+/// when none follow.
+uint64_t next_data(const Descriptor& file, uint64_t offset);
 
 }  // namespace corvid

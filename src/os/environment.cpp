@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include "base/text.h"
+#include "os/search_path.h"
 
 namespace corvid {
 namespace {
@@ -38,6 +39,7 @@ Environment current_environment() {
     const size_t end = text.find('=');
     if (end != std::string_view::npos) environment.emplace(text.substr(0, end), text.substr(end + 1));
   }
+  if (std::string path = search_path(); !path.empty()) environment["PATH"] = std::move(path);
   return environment;
 }
 

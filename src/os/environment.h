@@ -10,6 +10,7 @@ namespace corvid {
 
 using Environment = std::map<std::string, std::string>;
 
+/// Ours, with all folders of `search_path`.
 Environment current_environment();
 
 /// Whether a variable configures this server or looks like a credential: no child should get it

@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "os/error.h"
 #include "os/file.h"
+#include "os/search_path.h"
 
 namespace corvid {
 namespace {
@@ -177,8 +178,7 @@ std::string expand_tilde(const std::string& text) {
 }
 
 std::optional<std::string> find_in_path(const std::string& name) {
-  const char* folders = ::getenv("PATH");
-  return folders ? find_in_path(name, folders) : std::nullopt;
+  return find_in_path(name, search_path());
 }
 
 std::optional<std::string> find_in_path(const std::string& name, std::string_view folders) {

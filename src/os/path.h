@@ -65,7 +65,7 @@ std::string temporary_directory();
 /// Replaces a leading "~" or "~/"; without a home directory it only removes them.
 std::string expand_tilde(const std::string& text);
 
-/// The program of that name that the shell would find on PATH. Relative folders in it don't count:
+/// The program of that name that the shell would find in `search_path`. Relative folders in it don't count:
 /// they would lead to programs of whatever project we are in.
 std::optional<std::string> find_in_path(const std::string& name);
 /// The same with another list of folders.

@@ -15,6 +15,7 @@
 namespace corvid {
 namespace {
 
+using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 constexpr auto never = Clock::time_point::max();
 
@@ -57,6 +58,7 @@ class ChildProcess::Impl {
   void stop(Error reason);
   void kill_all();
   void close_streams();
+  void drop_output();
   void reap();
   void leave_behind();
 
@@ -114,8 +116,13 @@ Result<StandardStreams> ChildProcess::Impl::open_terminal() {
 
 Result<> ChildProcess::Impl::start(const ProcessCommand& command) {
   StandardStreams streams = TRY(options_.terminal ? open_terminal() : open_streams());
-  pid_ = TRY(spawn(command, std::move(streams), options_.grace));
-  tree_ = ProcessTree(pid_);
+  // A patient one that leaves something running, as our own server does, has ended the rest itself.
+  const EndsWith others = options_.terminal ? EndsWith::terminal
+                          : options_.left_running == LeftRunning::kept && options_.grace > 0ms
+                              ? EndsWith::nobody
+                              : EndsWith::all;
+  pid_ = TRY(spawn(command, std::move(streams), options_.grace, others));
+  tree_ = ProcessTree(pid_, others);
   if (options_.timeout) until_ = Clock::now() + *options_.timeout;
   process_ = open_process(pid_);
   if (!process_) return fail_system();
@@ -143,6 +150,7 @@ Result<int> ChildProcess::Impl::wait(const CancelToken& cancel) {
     }
   }
   if (exited_ && reading() && options_.left_running == LeftRunning::awaited) tree_.kill();
+  if (exited_ && !killed_ && options_.left_running == LeftRunning::kept && !options_.terminal) drop_output();
   close_streams();
   if (!left_behind_) reap();
   if (left_behind_ || (stopped_ && !ended_all_))
@@ -172,12 +180,8 @@ void ChildProcess::Impl::stop(Error reason) {
   if (stopped_) return;
   stopped_ = std::move(reason);
   if (exited_ || options_.grace.count() == 0) return kill_all();
-  if (options_.terminal) {
-    tree_.remember();
-    close_streams();
-  } else {
-    tree_.ask_to_end();
-  }
+  tree_.ask_to_end();
+  if (options_.terminal) close_streams();  // it hangs up
   until_ = Clock::now() + options_.grace;
 }
 
@@ -185,6 +189,15 @@ void ChildProcess::Impl::close_streams() {
   input_.close(poller_);
   output_.close(poller_);
   errors_.close(poller_);
+}
+
+// Who was left running would fail at the next line that it prints, were nobody there to read it. Somebody
+// must be, also after our own end.
+void ChildProcess::Impl::drop_output() {
+  for (ChildOutput* output : {&output_, &errors_})
+    if (Descriptor reader = output->release(poller_))
+      (void)spawn_detached({.program = "cat", .directory = "/", .environment = Environment{}},
+                           std::move(reader));
 }
 
 void ChildProcess::Impl::kill_all() {

@@ -62,7 +62,7 @@ Result<> open_on_desktop(const std::string& target, const Environment& environme
 /// What becomes of processes that a program leaves running when it ends by itself.
 enum class LeftRunning : uint8_t {
   ended,
-  kept,     // what they still print is read for 100 ms
+  kept,     // what they still print is read for 100 ms, and then dropped
   awaited,  // until they close the program's output; at its time-out they end
 };
 

@@ -332,6 +332,44 @@ TEST(ChildProcess, ATerminalHangsUpBeforeItsProgramsAreKilled) {
   EXPECT_EQ(read_file(folder / "work"), "saved\n");
 }
 
+TEST(ChildProcess, WhatStaysInTheBackgroundCanGoOnPrinting) {
+  const TemporaryFolder folder;
+  std::optional<Watched> watched;
+  const auto on_output = [&](std::string_view id) { watched.emplace(std::string(id)); };
+  ProcessCommand command = shell("(sleep 0.5; echo late; echo late >&2; touch fine) & echo $!");
+  command.directory = folder.path();
+  ChildProcess child = *ChildProcess::start(
+      command, {.on_output = on_output, .on_errors = [](auto) {}, .left_running = LeftRunning::kept});
+  EXPECT_EQ(child.wait(no_cancel), 0);
+  EXPECT_TRUE(watched->all_end());
+  EXPECT_TRUE(exists(folder / "fine"));
+}
+
+TEST(ChildProcess, AClosedTerminalLeavesWhatIsProtectedFromThat) {
+  const TemporaryFolder folder;
+  Screen screen({.program = "bash",
+                 .arguments = {"--norc", "-i"},
+                 .directory = folder.path(),
+                 .environment = Environment{{"PATH", "/usr/bin:/bin"}}},
+                500ms);
+  // The last one is in front, and doesn't mind that the terminal hangs up.
+  screen.type(
+      "nohup sleep 1000 & stay=$!; until [ \"$(< /proc/$!/comm)\" = sleep ]; do :; done\n"
+      "sleep 1000 & stay+=\" $!\"; disown; sleep 1000 & end=$!\n"
+      "sh -c \"trap '' HUP; echo stay: $stay. end: $end \\$\\$ .; exec sleep 1000\"\n");
+  screen.read_until("\r\nstay:");
+  std::istringstream protected_ones(screen.read_until("."));
+  screen.read_until("end:");
+  const Watched others(screen.read_until("."));
+  screen.close();
+  EXPECT_EQ(screen.wait().error().kind, ErrorKind::cancelled);
+  EXPECT_TRUE(others.all_end());
+  EXPECT_EQ(others.count(), 2u);
+  size_t count = 0;
+  for (pid_t id; protected_ones >> id; ++count) EXPECT_EQ(kill(id, SIGKILL), 0);
+  EXPECT_EQ(count, 2u);
+}
+
 // Runs as a user who may not signal what the command becomes.
 TEST(ChildProcess, DISABLED_Stranger) {
   const CancelToken cancel;
@@ -365,7 +403,7 @@ TEST(ChildProcess, TellsWhatItCouldNotEnd) {
 }
 
 // Of a program that is killed, one child has time to end, and both have left something in sessions of their
-// own.
+// own. A terminal has left something that is to stay.
 TEST(ChildProcess, DISABLED_Helper) {
   const auto print = [](std::string_view line) {
     const std::string whole = fmt::format("\nids: {} {}", getpid(), line);
@@ -376,8 +414,16 @@ TEST(ChildProcess, DISABLED_Helper) {
       *ChildProcess::start(shell(std::string(script) + "sleep 1000 & wait"), {.on_output = print});
   ChildProcess patient = *ChildProcess::start(shell(std::string(script) + "sleep 1000 & wait"),
                                               {.on_output = print, .grace = 30s});
+  ChildProcess terminal = *ChildProcess::start(
+      shell("nohup sleep 1000 > /dev/null & until [ $(cat /proc/$!/comm) = sleep ]; do :; done; "
+            "echo stays: $!; sleep 1000"),
+      {.on_output =
+           [](std::string_view line) { EXPECT_GT(write(STDOUT_FILENO, line.data(), line.size()), 0); },
+       .terminal = TerminalSize{},
+       .grace = 1s});
   TaskGroup tasks;
   tasks.start("wait", [&] { EXPECT_TRUE(hasty.wait(no_cancel)); });
+  tasks.start("wait", [&] { EXPECT_TRUE(terminal.wait(no_cancel)); });
   EXPECT_TRUE(patient.wait(no_cancel));
 }
 
@@ -391,8 +437,12 @@ TEST(ChildProcess, DiesWithAParentThatIsKilled) {
       .environment = environment};
   std::string output;
   std::optional<Watched> watched;
+  pid_t staying = 0;
   const auto on_output = [&](std::string_view bytes) {
     output += bytes;
+    if (const size_t at = output.find("stays: ");
+        at != std::string::npos && output.find('\r', at) != std::string::npos)
+      staying = std::stoi(output.substr(at + 7));
     std::string ids;
     size_t lines = 0;
     for (size_t at = 0; (at = output.find("\nids: ", at)) != std::string::npos; ++lines) {
@@ -400,7 +450,7 @@ TEST(ChildProcess, DiesWithAParentThatIsKilled) {
       if (end == std::string::npos) return;
       ids += output.substr(at + 4, end - at - 4);
     }
-    if (lines < 2 || watched) return;
+    if (lines < 2 || staying == 0 || watched) return;
     watched.emplace(ids);
     kill(std::stoi(ids), SIGKILL);
   };
@@ -410,6 +460,7 @@ TEST(ChildProcess, DiesWithAParentThatIsKilled) {
   EXPECT_EQ(watched->count(), 6u);
   EXPECT_TRUE(watched->all_end());
   EXPECT_EQ(read_file(folder / "asked"), "asked\n");
+  EXPECT_EQ(kill(staying, SIGKILL), 0);
 }
 
 }  // namespace

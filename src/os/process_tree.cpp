@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "os/file.h"
+#include "os/path.h"
 #include "os/poller.h"
 
 namespace corvid {
@@ -20,7 +21,9 @@ namespace {
 struct Process {
   pid_t id = 0;
   pid_t parent = 0;
+  pid_t group = 0;
   pid_t session = 0;
+  pid_t front = 0;                    // the group in front, in its terminal
   unsigned long long start_time = 0;  // tells it from a later process of the same id
   char state = 0;
   auto operator<=>(const Process&) const = default;
@@ -36,8 +39,9 @@ std::optional<Process> read_process(pid_t id) {
   const char* fields = std::strrchr(text, ')');
   Process process{.id = id};
   if (fields == nullptr ||
-      std::sscanf(fields, ") %c %d %*d %d %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %llu",
-                  &process.state, &process.parent, &process.session, &process.start_time) != 4 ||
+      std::sscanf(fields, ") %c %d %d %d %*s %d %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %llu",
+                  &process.state, &process.parent, &process.group, &process.session, &process.front,
+                  &process.start_time) != 6 ||
       process.session <= 0)
     return std::nullopt;
   return process;
@@ -74,6 +78,27 @@ std::vector<Process> processes_below(pid_t root, const Known& known) {
     });
   }
   return found;
+}
+
+/// As `nohup` leaves a program: it ignores that a terminal hangs up, and has nothing to do with one.
+bool is_protected(const Process& process) {
+  const std::string place = fmt::format("/proc/{}/", process.id);
+  const std::string status = read_file(place + "status").value_or("");
+  const size_t ignored = status.find("\nSigIgn:\t");
+  const unsigned long long signals =
+      ignored == status.npos ? 0 : std::strtoull(status.c_str() + ignored + 9, nullptr, 16);
+  return (signals >> (SIGHUP - 1) & 1) != 0 && std::ranges::none_of(std::array{0, 1, 2}, [&](int stream) {
+           return read_link(fmt::format("{}fd/{}", place, stream)).value_or("").starts_with("/dev/pts/");
+         });
+}
+
+std::vector<Process> processes_in_terminal(pid_t session, pid_t front) {
+  std::vector<Process> processes = all_processes();
+  std::erase_if(processes, [&](const Process& process) {
+    return process.session != session || (process.group != session && process.group != front) ||
+           is_protected(process);
+  });
+  return processes;
 }
 
 /// Invalid when the process has ended. Its id may have passed to a stranger since it was listed.
@@ -139,14 +164,14 @@ void kill_children(std::string_view name) {
       signal_listed(process, SIGKILL);
 }
 
-void ProcessTree::remember() {
-  known_.clear();
-  for (const Process& process : processes_below(root_, {}))
-    known_.emplace_back(process.id, process.start_time);
-}
-
 void ProcessTree::ask_to_end() {
-  remember();
+  const bool in_terminal = others_ == EndsWith::terminal;
+  if (const auto shell = in_terminal ? read_process(root_) : std::nullopt) front_ = shell->front;
+  known_.clear();
+  for (const Process& process :
+       in_terminal ? processes_in_terminal(root_, front_) : processes_below(root_, {}))
+    known_.emplace_back(process.id, process.start_time);
+  if (in_terminal) return;
   // Who is suspended hears the one only with the other.
   for (const int signal : {SIGTERM, SIGCONT}) ::kill(-root_, signal);
 }
@@ -162,13 +187,18 @@ void ProcessTree::wait_until(std::chrono::steady_clock::time_point until) const 
 }
 
 bool ProcessTree::kill() {
+  const bool in_terminal = others_ == EndsWith::terminal;
+  if (others_ == EndsWith::nobody) {
+    const auto root = read_process(root_);
+    if (!root || root->state == 'Z') return true;
+  }
   // A stopped process starts no others, so the list is complete once nothing new appears in it.
-  ::kill(-root_, SIGSTOP);
+  if (!in_terminal) ::kill(-root_, SIGSTOP);
   std::set<std::pair<pid_t, unsigned long long>> stopped;
   std::vector<Process> processes, strangers;
   for (size_t before = SIZE_MAX; before != stopped.size();) {
     before = stopped.size();
-    processes = processes_below(root_, known_);
+    processes = in_terminal ? processes_in_terminal(root_, front_) : processes_below(root_, known_);
     for (const Process& process : processes)
       if (stopped.emplace(process.id, process.start_time).second && !signal_listed(process, SIGSTOP))
         strangers.push_back(process);
@@ -176,7 +206,7 @@ bool ProcessTree::kill() {
   if (!strangers.empty()) have_ended(strangers, processes);
   bool reached_all = true;
   for (const Process& process : processes) reached_all = signal_listed(process, SIGKILL) && reached_all;
-  ::kill(-root_, SIGKILL);
+  if (!in_terminal) ::kill(-root_, SIGKILL);
   return reached_all;
 }
 

@@ -33,6 +33,7 @@ struct Start {
   StandardStreams streams;
   bool detached = false;
   std::chrono::milliseconds grace{0};
+  EndsWith others = EndsWith::all;
   int guard = -1;
   pid_t parent = getpid();
   Pipe failure;  // takes the error number; closes by itself when the program runs
@@ -81,7 +82,7 @@ void reset_signals(bool all) {
   const int terminal = start.streams.terminal.get();
   if (!start.detached) {
     // The guard asks first and finds more. Without it the system at least ends this one.
-    if (!tell_guard_of_start(start.guard, start.grace)) {
+    if (!tell_guard_of_start(start.guard, start.grace, start.others)) {
       prctl(PR_SET_PDEATHSIG, start.grace.count() == 0 ? SIGKILL : terminal < 0 ? SIGTERM : SIGHUP);
       signal(SIGPIPE, SIG_IGN);  // drops the one that waits if the guard was killed: it would end the program
     }
@@ -238,9 +239,11 @@ Result<> resize_terminal(const Descriptor& terminal, const TerminalSize& size) {
   return {};
 }
 
-Result<pid_t> spawn(const ProcessCommand& command, StandardStreams streams, std::chrono::milliseconds grace) {
+Result<pid_t> spawn(const ProcessCommand& command, StandardStreams streams, std::chrono::milliseconds grace,
+                    EndsWith others) {
   Start start;
   start.grace = grace;
+  start.others = others;
   start.guard = pipe_to_guard();
   start.streams = std::move(streams);
   return start_program(command, std::move(start));

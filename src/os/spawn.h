@@ -5,6 +5,7 @@
 
 #include "os/descriptor.h"
 #include "os/process.h"
+#include "os/process_tree.h"
 
 namespace corvid {
 
@@ -33,7 +34,8 @@ struct StandardStreams {
 
 /// The new process leads a session of its own, and the caller must reap it. When we are killed, it has
 /// `grace` to end.
-Result<pid_t> spawn(const ProcessCommand& command, StandardStreams streams, std::chrono::milliseconds grace);
+Result<pid_t> spawn(const ProcessCommand& command, StandardStreams streams, std::chrono::milliseconds grace,
+                    EndsWith others);
 /// For a child that may take its time to end: nobody need reap it any more.
 void reap_later(pid_t child);
 /// Starts a program that doesn't die with us, and that nobody need reap.

@@ -6,6 +6,20 @@
 #include "os/env_text.h"
 
 namespace corvid::server {
+namespace {
+
+constexpr const char* variables = R"(Variables:
+  NIMBO_WEB_PASSWORD          asks for this password
+  NIMBO_WEB_ALLOWED_HOSTS     names under which it is reached, separated by commas
+  CORVID_LOG                  what the log tells, such as corvid=info,http=debug
+  CORVID_UPDATE_URL           a feed that tells of new releases
+  CORVID_ANTHROPIC_CLIENT_ID, CORVID_GITHUB_CLIENT_ID
+                              your ids there, to sign in to Anthropic or GitHub Copilot
+  GITHUB_SERVER_URL, GITHUB_API_URL, SKILLS_API_URL
+                              where skills and packages come from
+)";
+
+}  // namespace
 
 std::variant<Cli, int> parse_cli_options(int argument_count, const char* const* arguments) {
   Cli cli;
@@ -40,6 +54,7 @@ std::variant<Cli, int> parse_cli_options(int argument_count, const char* const* 
     ui_dir->description(
         "Directory containing index.html and assets.\n"
         "Omit it to use embedded assets. Supplying it forces disk assets in every profile.");
+    app.footer(variables);
     return app.exit(CLI::CallForHelp());
   } catch (const CLI::ParseError& error) {
     return app.exit(error) == 0 ? 0 : 2;

@@ -1,11 +1,14 @@
 // The program `corvid`: starts the services, serves, and stops when asked to.
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 
 #include "base/log.h"
 #include "base/task.h"
+#include "base/text.h"
 #include "base/time.h"
 #include "core/agent/live_sessions.h"
+#include "core/terminals/shell.h"
 #include "http/server.h"
 #include "os/child_guard.h"
 #include "os/env_text.h"
@@ -13,6 +16,7 @@
 #include "os/ip_address.h"
 #include "os/memory.h"
 #include "os/process.h"
+#include "os/search_path.h"
 #include "os/signals.h"
 #include "os/spawn.h"
 #include "os/standard_streams.h"
@@ -52,10 +56,19 @@ Result<> start_services(AppState& state, const Cli& cli) {
 
 /// Runs until the token fires.
 void sweep_idle_sessions(AppState& state, const CancelToken& cancel) {
+  // Work leaves small pieces behind, whose room the allocator would keep. To give it back can take a tenth of
+  // a second, in which others wait.
+  constexpr std::clock_t much_work = CLOCKS_PER_SEC / 2;
+  std::clock_t tidied_at = std::clock();
   do {
     for (const IdleSweep sweep : idle_sweeps)
-      for (const std::string& session : sweep(state, state.idle_timeout))
+      for (const std::string& session : sweep(state, state.idle_timeout)) {
         log_info("corvid", "closed an idle agent session", {{"session", session}});
+        tidied_at = 0;
+      }
+    if (std::clock() - tidied_at < much_work || !state.sessions->running_ids().empty()) continue;
+    return_small_blocks();
+    tidied_at = std::clock();
   } while (cancel.sleep_for(sweep_interval));
 }
 
@@ -83,6 +96,9 @@ void report_bind_failure(const Error& error, const http::ServerOptions& options)
                                                                   : "other";
   write_status_line(fmt::format("bind-failed kind={} addr={}", kind, address));
   log_error("corvid", "failed to bind: " + error.message, {{"addr", address}});
+  if (error.kind == ErrorKind::busy)
+    log_error("corvid",
+              fmt::format("Port {} is taken, perhaps by another corvid; --port takes another", options.port));
 }
 
 void wait_for_shutdown_request(const Cli& cli) {
@@ -135,9 +151,14 @@ int serve(const Cli& cli) {
     return 2;
   }
   state.port = (*server)->port();
+  // Nobody has typed our name in a shell that knows all of the person's programs.
+  if (!env_text("TERM")) learn_search_path(choose_terminal_shell(), chores);
   write_status_line("listening addr=" + (*server)->address());
   const std::string address = browser_address(**server, options.host);
   log_info("corvid", "Corvid is running at http://" + address);
+  if (options.host != cli.hostname && cli.hostname != "localhost")
+    log_warn("corvid", "--hostname takes addresses; a name stands for this machine alone",
+             {{"name", cli.hostname}});
   chores.start("project roots", [&] { (void)list_sessions(state, Detail::quick, chores.token()); });
   // A browser that can't be started is no reason to complain: the address stands in the log.
   if (cli.open) (void)open_on_desktop("http://" + address);
@@ -163,9 +184,12 @@ int main(int argument_count, char** arguments) {
   set_log_output(write_output_without_waiting);
   return_large_blocks();
   set_log_filter(env_text("CORVID_LOG").value_or("corvid=info,http=warn"));
-  // It may change our environment, which no thread may read meanwhile.
+  const auto& options = std::get<server::Cli>(cli);
+  // These change our environment, which no thread may read meanwhile. A program in a terminal of ours would
+  // take our own port for the one that it should listen on.
+  if (parse_unsigned(env_text("PORT").value_or("")) == options.port) unsetenv("PORT");
   server::discover_nimbo_runtime();
-  const int status = server::serve(std::get<server::Cli>(cli));
+  const int status = server::serve(options);
   if (TaskGroup::left_behind() > 0) end_now(status);
   return status;
 }

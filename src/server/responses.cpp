@@ -9,7 +9,10 @@ http::Response json_error_response(int status, std::string_view message) {
 }
 
 http::Response detailed_error_response(int status, const Json& body) {
-  return {.status = status, .headers = {{"Content-Type", "application/json"}}, .body = write_json(body)};
+  return {.status = status,
+          .headers = {{"Content-Type", "application/json"}},
+          .body = write_json(body),
+          .reason = std::string(string_member(body, "error").value_or(""))};
 }
 
 http::Response internal_error_response(const Error& error) {

@@ -9,7 +9,7 @@
 #include "core/subagents/tools.h"
 #include "os/env_text.h"
 #include "os/file.h"
-#include "os/memory.h"
+#include "os/staging_folder.h"
 #include "server/command_line.h"
 #include "server/engine/worker.h"
 #include "server/session_list.h"
@@ -26,8 +26,11 @@ Result<> choose_console_files(AppState& state, const Cli& cli) {
 
 Result<> open_agent_directory(AppState& state, const Cli& cli) {
   state.paths = TRY(resolve_agent_paths(cli.agent_dir, cli.ui_dir));
-  // Whoever writes there later reports what is wrong with it.
   (void)create_folders(state.paths.agent_dir, secret_folder_mode);
+  // Looking at what is there works all the same.
+  if (const auto room = StagingFolder::make(state.paths.agent_dir); !room)
+    log_error("corvid", "nothing can be kept: the agent folder can't be written",
+              {{"folder", state.paths.agent_dir}, {"error", room.error().message}});
   return {};
 }
 
@@ -76,10 +79,7 @@ Result<> open_agent_sessions(AppState& state, const Cli&) {
 }
 
 std::vector<std::string> close_idle_agent_sessions(AppState& state, std::chrono::milliseconds timeout) {
-  std::vector<std::string> closed = state.sessions->remove_idle(timeout);
-  // Conversations consist of small pieces, whose room the allocator would keep.
-  if (!closed.empty()) return_small_blocks();
-  return closed;
+  return state.sessions->remove_idle(timeout);
 }
 
 /// Sessions that were only looked at don't count as closed.

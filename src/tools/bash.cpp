@@ -1,5 +1,7 @@
 // The tool that runs a shell command.
 #include "base/json.h"
+#include "base/text.h"
+#include "os/env_text.h"
 #include "tools/builtin_tool.h"
 #include "tools/shell.h"
 #include "tools/shell_output.h"
@@ -105,6 +107,29 @@ AgentToolOutcome finish(const Result<ShellCommandOutput, ExecError>& run, const 
   return text_result(text.empty() ? "(no output)" : text, to_json(details_of(output, tail)));
 }
 
+/// Nobody could close an editor that git opens, so none does, whatever the person's settings name. Only what
+/// the command itself names counts.
+std::string editor_for_git() {
+  constexpr std::string_view script = R"(edit() {
+  editor=:
+  [ "$EDITOR" = '{editor}' ] || editor=$EDITOR
+  [ "$VISUAL" = '{visual}' ] || editor=$VISUAL
+  case $GIT_CONFIG_PARAMETERS in *core.editor*) editor=$(git config core.editor) ;; esac
+  eval "${editor:-:} \"\$@\""
+}; edit)";
+  const auto quoted = [](const char* name) {
+    return replace_all(env_text(name).value_or(""), "'", R"('\'')");
+  };
+  return replace_all(replace_all(std::string(script), "{visual}", quoted("VISUAL")), "{editor}",
+                     quoted("EDITOR"));
+}
+
+Environment command_variables(const ExecutionToolContext& context) {
+  Environment variables = context.session_variables ? context.session_variables() : Environment();
+  variables["GIT_EDITOR"] = editor_for_git();
+  return variables;
+}
+
 AgentToolOutcome run_bash(const ExecutionToolContext& context, const Json& arguments,
                           const CancelToken& cancel, const ToolUpdateSink& on_update) {
   const BashInput input = TRY(decode_tool_input<BashInput>("bash", arguments));
@@ -113,25 +138,24 @@ AgentToolOutcome run_bash(const ExecutionToolContext& context, const Json& argum
 
   ShellOutput output(*context.env);
   Progress progress(output, on_update);
-  const auto run =
-      run_shell_command(input.command,
-                        {
-                            .directory = context.env->base_dir(),
-                            .timeout_seconds = timeout,
-                            .env = context.session_variables ? context.session_variables() : Environment(),
-                            .on_stdout =
-                                [&](std::string_view bytes) {
-                                  output.add_output(bytes);
-                                  progress.output_came();
-                                },
-                            .on_stderr =
-                                [&](std::string_view bytes) {
-                                  output.add_errors(bytes);
-                                  progress.output_came();
-                                },
-                            .on_round = [&] { return progress.check(); },
-                        },
-                        cancel);
+  const auto run = run_shell_command(input.command,
+                                     {
+                                         .directory = context.env->base_dir(),
+                                         .timeout_seconds = timeout,
+                                         .env = command_variables(context),
+                                         .on_stdout =
+                                             [&](std::string_view bytes) {
+                                               output.add_output(bytes);
+                                               progress.output_came();
+                                             },
+                                         .on_stderr =
+                                             [&](std::string_view bytes) {
+                                               output.add_errors(bytes);
+                                               progress.output_came();
+                                             },
+                                         .on_round = [&] { return progress.check(); },
+                                     },
+                                     cancel);
   output.finish();
   progress.show();
   return finish(run, output, timeout);
@@ -160,6 +184,7 @@ const BuiltinTool bash_tool{
         "rg, and POSIX pipelines instead. Returns stdout and stderr. Output is truncated to last 2000 lines "
         "or 50KB (whichever is hit first). If truncated, full output is saved to a temp file.",
     .parameters = tool_input_schema<BashInput>,
+    .reach = ToolReach::Kind::runs_command,
     .constrained = true,
     .adapt = tell_timeout,
     .summary = "Execute bash commands (ls, grep, find, etc.)",

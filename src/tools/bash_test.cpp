@@ -54,6 +54,25 @@ TEST_F(BashTool, RunsCommandsOfAnyLength) {
   EXPECT_EQ(text("echo '" + long_text + "' | wc -c\necho \"$NIMBO_MODEL $#\"\nexit 0"), "200001\nm 0\n");
 }
 
+TEST_F(BashTool, GitOpensNoEditorButTheOneThatTheCommandNames) {
+  setenv("EDITOR", "it's vim", 1);
+  text(
+      "git init -q 'a b'; cd 'a b'; git config user.name a; git config user.email a; "
+      "git config core.editor 'sleep 1000'; touch x; git add x; git commit -q -m old");
+  const std::pair<const char*, const char*> cases[] = {
+      {"git commit", "old\n"},
+      {"git commit --amend", "old\n"},
+      {"GIT_EDITOR=\"sed -i 's/o/1 /'\" git commit --amend", "1 ld\n"},
+      {"EDITOR=\"sed -i 's/1 /2 /'\" git commit --amend", "2 ld\n"},
+      {"VISUAL=\"sed -i 's/2 /3 /'\" git commit --amend", "3 ld\n"},
+      {"git -c core.editor=\"sed -i 's/3 /4 /'\" commit --amend", "4 ld\n"},
+  };
+  for (const auto& [command, message] : cases)
+    EXPECT_EQ(text(fmt::format("cd 'a b'; {} &> /dev/null; git log -1 --format=%s", command)), message)
+        << command;
+  unsetenv("EDITOR");
+}
+
 TEST_F(BashTool, TellsTheModelItsTimeout) {
   context.timeout_seconds = 2.5;
   const SharedTool tool = new_builtin_tool(bash_tool, context);

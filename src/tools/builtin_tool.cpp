@@ -1,5 +1,7 @@
 #include "tools/builtin_tool.h"
 
+#include "tools/path.h"
+
 namespace corvid {
 namespace {
 
@@ -26,6 +28,11 @@ class TableTool final : public AgentTool {
   const Tool& definition() const override { return definition_; }
   Result<Json, AgentLoopError> prepare_arguments(Json arguments) const override {
     return tool_.prepare ? tool_.prepare(std::move(arguments)) : std::move(arguments);
+  }
+  ToolReach reach(const Json& arguments) const override {
+    if (tool_.reach != ToolReach::Kind::changes_file) return {tool_.reach};
+    const std::string path = normalize_tool_path_text(string_member(arguments, "path").value_or(""));
+    return {tool_.reach, context_.env->resolve_path(path, CancelToken::none()).value_or(path)};
   }
   AgentToolOutcome execute(const std::string&, const Json& arguments, const CancelToken& cancel,
                            const ToolUpdateSink& on_update) const override {

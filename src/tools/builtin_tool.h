@@ -28,6 +28,7 @@ struct BuiltinTool {
   std::string_view name;
   std::string_view description;  // for the model, as are the next two
   Json (*parameters)();
+  ToolReach::Kind reach;
   bool constrained = false;  // services that can do so hold the model to the parameters
   /// Puts into the definition what depends on the session.
   void (*adapt)(Tool& definition, const ExecutionToolContext& context) = nullptr;

@@ -126,6 +126,7 @@ const BuiltinTool edit_tool{
         "reported, use their line numbers and context to expand oldText for the intended location before "
         "retrying. Use camelCase oldText/newText fields.",
     .parameters = tool_input_schema<EditInput>,
+    .reach = ToolReach::Kind::changes_file,
     .constrained = true,
     .summary =
         "Make precise file edits with exact text replacement, including multiple disjoint edits in one call",

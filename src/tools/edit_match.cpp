@@ -1,5 +1,7 @@
 #include "tools/edit_match.h"
 
+#include <set>
+
 #include "base/text.h"
 
 namespace corvid {
@@ -11,6 +13,7 @@ struct PlacedEdit {
   size_t end;
   size_t index;  // in the call
   std::string_view new_text;
+  bool is_loose = false;  // its place is one in the loose form
 };
 
 // Typographic characters that compatibility normalisation leaves alone.
@@ -21,20 +24,23 @@ std::string_view plain_character(std::string_view character) {
   return character;
 }
 
+void append_plain(std::string_view text, std::string& plain) {
+  std::string normalized;
+  if (std::ranges::any_of(text, [](char byte) { return byte < 0; })) text = normalized = to_nfkc(text);
+  // All typographic characters begin with this byte and have three.
+  for (size_t at; (at = text.find('\xE2')) != std::string_view::npos; text.remove_prefix(at + 3))
+    plain.append(text, 0, at).append(plain_character(text.substr(at, 3)));
+  plain.append(text);
+}
+
 // With plain characters in place of their variants, and without white space at line ends.
 std::string to_loose_form(std::string_view text) {
   std::string loose;
   loose.reserve(text.size());
   while (true) {
-    const size_t end = std::min(text.find('\n'), text.size());
-    std::string_view line = text.substr(0, end);
-    std::string normalized;
-    if (std::ranges::any_of(line, [](char byte) { return byte < 0; })) line = normalized = to_nfkc(line);
-    line = trim_end(line);
-    // All typographic characters begin with this byte and have three.
-    for (size_t at; (at = line.find('\xE2')) != std::string_view::npos; line.remove_prefix(at + 3))
-      loose.append(line, 0, at).append(plain_character(line.substr(at, 3)));
-    loose.append(line);
+    const size_t end = std::min(text.find('\n'), text.size()), begin = loose.size();
+    append_plain(text.substr(0, end), loose);
+    loose.resize(begin + trim_end(std::string_view(loose).substr(begin)).size());
     if (end == text.size()) return loose;
     loose += '\n';
     text.remove_prefix(end + 1);
@@ -92,16 +98,88 @@ std::string list_places(std::string_view content, std::string_view searched, con
          "retrying.";
 }
 
-// Puts the edits into the part of a text that begins at `begin`.
-std::string splice(std::string_view text, size_t begin, std::span<const PlacedEdit> edits) {
+std::string splice(std::string_view text, const std::vector<PlacedEdit>& edits) {
   std::string result;
   size_t done = 0;
   for (const PlacedEdit& edit : edits) {
-    result.append(text, done, edit.begin - begin - done).append(edit.new_text);
-    done = edit.end - begin;
+    result.append(text, done, edit.begin - done).append(edit.new_text);
+    done = edit.end;
   }
   return result.append(text, done);
 }
+
+// Where exact and loose matches both have a place: the content, but a character that a loose match cuts in
+// two has its plain form, and the lines that one touches have no blanks at their end.
+class CommonText {
+ public:
+  // Both have equally many lines.
+  CommonText(std::string_view content, std::string_view loose, const std::vector<PlacedEdit>& edits)
+      : content_(content), lines_(line_bounds(content)), loose_lines_(line_bounds(loose)) {
+    std::vector<bool> touched(lines_.size());
+    for (const PlacedEdit& edit : edits) {
+      if (!edit.is_loose) continue;
+      cuts_.insert({edit.begin, edit.end});
+      size_t line = std::ranges::upper_bound(loose_lines_, edit.begin) - loose_lines_.begin() - 1;
+      do touched[line] = true;
+      while (loose_lines_[++line] < edit.end);
+    }
+    for (size_t line = 0; line + 1 < lines_.size(); ++line)
+      if (touched[line])
+        add_touched(line);
+      else
+        add(lines_[line], loose_lines_[line], content.substr(lines_[line], lines_[line + 1] - lines_[line]));
+    add(content.size(), loose.size(), "");
+  }
+
+  const std::string& text() const { return text_; }
+  void move_here(PlacedEdit& edit) const {
+    const auto place = edit.is_loose ? &Stretch::loose : &Stretch::content;
+    edit.begin = find(edit.begin, place);
+    edit.end = find(edit.end, place);
+  }
+
+ private:
+  // A part that is the same here as in the content, in its loose form or in both. It ends where the next
+  // begins.
+  struct Stretch {
+    size_t content, loose, here;
+  };
+
+  void add(size_t content, size_t loose, std::string_view text) {
+    stretches_.push_back({content, loose, text_.size()});
+    text_ += text;
+  }
+
+  void add_touched(size_t line) {
+    size_t at = lines_[line], loose = loose_lines_[line];
+    const bool has_break = content_[lines_[line + 1] - 1] == '\n';
+    const size_t end = lines_[line + 1] - has_break, loose_end = loose_lines_[line + 1] - has_break;
+    while (loose < loose_end) {
+      const std::string_view piece = first_nfkc_piece(content_.substr(at, end - at));
+      std::string plain;
+      append_plain(piece, plain);
+      const auto cut = cuts_.upper_bound(loose);
+      const bool is_cut = cut != cuts_.end() && *cut < loose + plain.size();
+      add(at, loose, is_cut ? plain : piece);
+      at += piece.size();
+      loose += plain.size();
+    }
+    if (has_break) add(end, loose_end, "\n");
+  }
+
+  size_t find(size_t at, size_t Stretch::* place) const {
+    const auto next = std::ranges::upper_bound(stretches_, at, {}, place);
+    const Stretch& stretch = *(next - 1);
+    const size_t here = stretch.here + (at - stretch.*place);
+    return next == stretches_.end() ? here : std::min(here, next->here);
+  }
+
+  const std::string_view content_;
+  const std::vector<size_t> lines_, loose_lines_;
+  std::set<size_t> cuts_;  // where loose matches begin and end, in the loose form
+  std::vector<Stretch> stretches_;
+  std::string text_;
+};
 
 class Editing {
  public:
@@ -112,16 +190,11 @@ class Editing {
     for (size_t i = 0; i < edits_.size(); ++i)
       if (edits_[i].old_text.empty())
         return refuse(fmt::format("{}oldText must not be empty in {}.", alone() ? "" : name(i) + ".", path_));
-    loose_ = std::ranges::any_of(edits_, [&](const ReplaceEditJson& edit) {
-      if (find_text(content_, edit.old_text) != std::string::npos) return false;
-      const std::string loose = to_loose_form(edit.old_text);
-      return !loose.empty() && find_text(loose_content_, loose) != std::string::npos;
-    });
     std::vector<PlacedEdit> placed;
     for (size_t i = 0; i < edits_.size(); ++i) placed.push_back(TRY(place(i)));
-    std::ranges::stable_sort(placed, {}, &PlacedEdit::begin);
-    TRY(check_overlaps(placed));
-    std::string result = loose_ ? TRY(splice_lines(placed)) : splice(content_, 0, placed);
+    const bool is_exact = std::ranges::none_of(placed, &PlacedEdit::is_loose);
+    std::string result =
+        is_exact ? TRY(replace_in(content_, std::move(placed))) : TRY(replace_loosely(std::move(placed)));
     if (result != content_) return result;
     return refuse(alone() ? "No changes made to " + path_ +
                                 ". The replacement produced identical content. This might indicate an issue "
@@ -137,23 +210,22 @@ class Editing {
   }
 
   FsResult<PlacedEdit> place(size_t index) const;
-  FsResult<> check_overlaps(const std::vector<PlacedEdit>& placed) const;
-  FsResult<std::string> splice_lines(const std::vector<PlacedEdit>& placed) const;
+  FsResult<std::string> replace_loosely(std::vector<PlacedEdit> placed) const;
+  FsResult<std::string> replace_in(const std::string& text, std::vector<PlacedEdit> placed) const;
 
   const std::string& content_;
   const std::vector<ReplaceEditJson>& edits_;
   const std::string& path_;
   const std::string loose_content_;
-  bool loose_ = false;  // the edits apply to the loose content
 };
 
 FsResult<PlacedEdit> Editing::place(size_t index) const {
   const std::string& old_text = edits_[index].old_text;
   const std::string loose_text = to_loose_form(old_text);
-  const std::string& base = loose_ ? loose_content_ : content_;
-  size_t begin = find_text(base, old_text), size = old_text.size();
-  if (begin == std::string::npos && loose_ && !loose_text.empty()) {
-    begin = find_text(base, loose_text);
+  size_t begin = find_text(content_, old_text), size = old_text.size();
+  const bool is_loose = begin == std::string::npos;
+  if (is_loose && !loose_text.empty()) {
+    begin = find_text(loose_content_, loose_text);
     size = loose_text.size();
   }
   if (begin == std::string::npos)
@@ -162,49 +234,34 @@ FsResult<PlacedEdit> Editing::place(size_t index) const {
                               alone() ? "the exact text" : name(index), path_),
                   ErrorKind::not_found);
   // Places that differ in look-alikes only are too alike for a model. White space alone has no loose form.
-  const std::string& searched = loose_text.empty() ? base : loose_content_;
+  const std::string& searched = loose_text.empty() ? content_ : loose_content_;
   const Places places = find_places(searched, loose_text.empty() ? old_text : loose_text);
   if (places.count > 1)
     return refuse(fmt::format(
         "Found {} occurrences of {} in {}. The text must be unique \u2014 include more "
         "surrounding context to disambiguate.{}",
         places.count, alone() ? "the text" : name(index), path_, list_places(content_, searched, places)));
-  return PlacedEdit{begin, begin + size, index, edits_[index].new_text};
+  return PlacedEdit{begin, begin + size, index, edits_[index].new_text, is_loose};
 }
 
-FsResult<> Editing::check_overlaps(const std::vector<PlacedEdit>& placed) const {
+FsResult<std::string> Editing::replace_loosely(std::vector<PlacedEdit> placed) const {
+  if (line_bounds(content_).size() != line_bounds(loose_content_).size())
+    return std::unexpected(
+        FsError{"Cannot preserve unchanged lines because the base content has a different line count.", "",
+                ErrorKind::invalid});
+  const CommonText common(content_, loose_content_, placed);
+  for (PlacedEdit& edit : placed) common.move_here(edit);
+  return replace_in(common.text(), std::move(placed));
+}
+
+FsResult<std::string> Editing::replace_in(const std::string& text, std::vector<PlacedEdit> placed) const {
+  std::ranges::stable_sort(placed, {}, &PlacedEdit::begin);
   for (size_t i = 1; i < placed.size(); ++i)
     if (placed[i].begin < placed[i - 1].end)
       return refuse(
           fmt::format("{} and {} overlap in {}. Merge them into one edit or target disjoint regions.",
                       name(placed[i - 1].index), name(placed[i].index), path_));
-  return {};
-}
-
-// Takes the lines that edits touch from the loose content, and all others as they are.
-FsResult<std::string> Editing::splice_lines(const std::vector<PlacedEdit>& placed) const {
-  const auto lines = line_bounds(content_);
-  const auto loose_lines = line_bounds(loose_content_);
-  if (lines.size() != loose_lines.size())
-    return std::unexpected(
-        FsError{"Cannot preserve unchanged lines because the base content has a different line count.", "",
-                ErrorKind::invalid});
-  std::string result;
-  size_t done = 0;  // lines
-  for (size_t i = 0; i < placed.size();) {
-    const size_t first = std::ranges::upper_bound(loose_lines, placed[i].begin) - loose_lines.begin() - 1;
-    size_t end = first, next = i;
-    // Edits on the same lines go together.
-    for (; next < placed.size() && (next == i || placed[next].begin < loose_lines[end]); ++next)
-      end = std::ranges::lower_bound(loose_lines, placed[next].end) - loose_lines.begin();
-    result.append(content_, lines[done], lines[first] - lines[done]);
-    const auto touched =
-        std::string_view(loose_content_).substr(loose_lines[first], loose_lines[end] - loose_lines[first]);
-    result += splice(touched, loose_lines[first], std::span(placed).subspan(i, next - i));
-    done = end;
-    i = next;
-  }
-  return result.append(content_, lines[done]);
+  return splice(text, placed);
 }
 
 }  // namespace

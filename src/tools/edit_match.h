@@ -14,8 +14,9 @@
 namespace corvid {
 
 /// Applies all edits to the same `content`, or none: each must name one place, and they may not
-/// overlap. Lines that no edit touches keep their bytes. `path` is for the errors, which the model
-/// reads. Line feeds are the only line breaks in `content`, and become so in the edits.
+/// overlap. What no edit names keeps its bytes, but for the blanks at the end of a line where a loose form
+/// was found. `path` is for the errors, which the model reads. Line feeds are the only line breaks in
+/// `content`, and become so in the edits.
 FsResult<std::string> apply_edits(const std::string& content, std::vector<ReplaceEditJson> edits,
                                   const std::string& path);
 

@@ -13,11 +13,32 @@ std::string edit(const std::string& content, std::vector<ReplaceEditJson> edits)
 TEST(ApplyEdits, ChangesWhatItIsToldAndNothingElse) {
   EXPECT_EQ(edit("one two\nthree\n", {{"three", "3"}, {"one", "1"}, {" two", ""}}), "1\n3\n");
   EXPECT_EQ(edit("a\nb\nc\n", {{"a\r\nb", "x\ry"}}), "x\ny\nc\n");
-  // Only the lines that are touched take their loose form.
   EXPECT_EQ(edit("\u2018a\u2019 \n\u201Cb\u201D\u2014\uFB01  \n\u2018c\u2019 \nd ",
                  {{"\"b\"-fi", "B"}, {"\nd", "\nD"}}),
-            "\u2018a\u2019 \nB\n'c'\nD");
+            "\u2018a\u2019 \nB\n\u2018c\u2019 \nD ");
   EXPECT_EQ(edit("x  \ny\nz \n", {{"x\ny", "X"}}), "X\nz \n");
+}
+
+TEST(ApplyEdits, KeepsWhatStandsBesideALooseMatch) {
+  struct Case {
+    const char* content;
+    std::vector<ReplaceEditJson> edits;
+    const char* edited;
+  };
+  const Case cases[] = {
+      {"area = \"10 m\u00B2\"; let a = 1;\nb \nc",
+       {{"let a = 1", "let a = 2"}, {"b\nc", "B"}},
+       "area = \"10 m\u00B2\"; let a = 2;\nB"},
+      {"\uFF08\u00BD\uFF09 \u2018a\u2019 \u2026  \n", {{"'a'", "b"}}, "\uFF08\u00BD\uFF09 b \u2026\n"},
+      // What a match cuts in two can't stay as it was. Two may share it.
+      {"\u00BD cup, \u00BD", {{"2 cup", "3 cups"}}, "1\u20443 cups, \u00BD"},
+      {"a\u00BDb", {{"a1", "A"}, {"2b", "B"}}, "A\u2044B"},
+      // Signs that belong to the letter before them; exact matches that end in the blanks that go.
+      {"e\u0301 \u2018e\u0301\u2019 x \t\ny", {{"'\u00E9'", "f"}, {"x \t\n", "X\n"}}, "e\u0301 f X\ny"},
+  };
+  for (const auto& [content, edits, edited] : cases) EXPECT_EQ(edit(content, edits), edited);
+  EXPECT_THAT(edit("a\u00BDb", {{"\u00BDb", "B"}, {"a1", "A"}}),
+              testing::HasSubstr("edits[1] and edits[0] overlap"));
 }
 
 TEST(ApplyEdits, RefusesWhatIsNotClear) {

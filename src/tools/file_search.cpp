@@ -40,19 +40,32 @@ class FileSearcher {
 
   Result<> read_more() {
     const size_t old_size = text_.size();
-    const uint64_t rest = file_.size - std::min(file_.size, offset_) + 1;  // one more, to see the end
-    const size_t size = std::clamp<uint64_t>(rest, 4096, std::max(piece, old_size));
+    pass_over_hole();
+    const size_t begin = text_.size();
+    // Files that the system makes up say that they are empty.
+    const uint64_t rest = file_.size > 0 ? file_.size - std::min(file_.size, offset_) : 4096;
+    const size_t size = std::min<uint64_t>(rest, std::max(piece, old_size));
     Result<size_t> count;
-    text_.resize_and_overwrite(old_size + size, [&](char* data, size_t) {
-      count = read_at(file_.descriptor, offset_, {data + old_size, size});
-      return old_size + count.value_or(0);
+    text_.resize_and_overwrite(begin + size, [&](char* data, size_t) {
+      count = read_at(file_.descriptor, offset_, {data + begin, size});
+      return begin + count.value_or(0);
     });
     const size_t added = TRY(count);
     if (offset_ == 0 && text_.starts_with(byte_order_mark)) text_.erase(0, byte_order_mark.size());
     offset_ += added;
-    ended_ = added < size;
+    ended_ = added < size || offset_ == file_.size;
     unify_line_ends(old_size);
     return {};
+  }
+
+  // A hole is read as zeros, which hold no line. Some stand for all.
+  void pass_over_hole() {
+    constexpr uint64_t shown = 4096;
+    if (file_.size < offset_ + piece) return;
+    const uint64_t data = std::min(next_data(file_.descriptor, offset_), file_.size);
+    if (data <= offset_ + shown) return;
+    text_.append(shown, '\0');
+    offset_ = data;
   }
 
   // Makes them all line feeds, from a place on.

@@ -62,6 +62,7 @@ const BuiltinTool find_tool{
         "Search for files by glob pattern. Returns matching file paths relative to the search directory. "
         "Skips `.git/` directories. Output is truncated to 1000 results or 50KB (whichever is hit first).",
     .parameters = tool_input_schema<FindInput>,
+    .reach = ToolReach::Kind::looks_at_files,
     .summary = "Find files by glob pattern (respects .gitignore)",
     .run = run_find,
 };

@@ -81,7 +81,7 @@ class TreeSearch {
             },
             cancel),
         batches_(
-            {.name = "grep", .ahead = most_batches},
+            {.name = "grep", .ahead = most_ahead},
             [this](const Batch& batch, const CancelToken& token) { return search(batch, token); }, cancel) {}
 
   AgentToolResult run() {
@@ -89,35 +89,35 @@ class TreeSearch {
     while (const auto found = batches_.next()) {
       for (const FoundInFile& file : *found)
         if (!answer_.add(file.matches, file.last)) return answer_.result();
+      ahead_ = std::min(ahead_ * 2, most_ahead);
       add_batches();
     }
     return answer_.result();
   }
 
  private:
-  static constexpr size_t most_batches = 256;
-  static constexpr size_t batch_size = 16;  // few enough to leave something for other threads
+  static constexpr size_t most_ahead = 1'024;
+  static constexpr size_t batch_size = 64;  // few enough to leave something for other threads
 
-  /// Files of one folder that one thread searches.
-  struct Batch {
-    std::shared_ptr<const WalkedFolder> folder;
-    std::span<const WalkedFolder::Found> files;
-  };
+  /// Files that one thread searches.
+  using Batch = std::vector<WalkedFolder::Found>;
   struct FoundInFile {
     FileMatches matches;
     bool last;  // of all files
   };
 
   void add_batches() {
-    while (batches_.size() < most_batches) {
-      auto next = walk_.next();
-      if (!next) return;
-      const auto folder = std::make_shared<const WalkedFolder>(*std::move(next));
-      for (std::span files(folder->found); !files.empty();) {
-        const auto batch = files.first(std::min(files.size(), batch_size));
-        batches_.add({folder, batch});
-        files = files.subspan(batch.size());
-      }
+    while (batches_.size() < ahead_) {
+      auto folder = walk_.next();
+      if (folder)
+        for (WalkedFolder::Found& file : folder->found) {
+          file.last = file.last && folder->last;
+          gathered_.push_back(std::move(file));
+          if (gathered_.size() == batch_size) batches_.add(std::exchange(gathered_, {}));
+        }
+      else if (!gathered_.empty())
+        batches_.add(std::exchange(gathered_, {}));
+      if (!folder) return;
     }
   }
 
@@ -129,7 +129,7 @@ class TreeSearch {
       batches_.await_turn(batch);
       return answer_.matches_left() - std::min(answer_.matches_left(), count);
     };
-    for (const auto& [path, kind, last] : batch.files) {
+    for (const auto& [path, kind, last] : batch) {
       if (count >= query_.lines.limit || cancel.cancelled()) break;
       const auto file = tree_.open_file(path);
       if (!file) continue;
@@ -139,7 +139,7 @@ class TreeSearch {
       // Batches wait for each other, so they hold no text that would be cut off the answer.
       if (text_size >= ListAnswer::enough) matches->text = std::string();
       text_size += matches->text.size();
-      found.push_back({*std::move(matches), last && batch.folder->last});
+      found.push_back({*std::move(matches), last});
     }
     return found;
   }
@@ -148,6 +148,8 @@ class TreeSearch {
   const Query& query_;
   GrepAnswer answer_;
   TreeWalk walk_;
+  Batch gathered_;     // not yet enough
+  size_t ahead_ = 16;  // so many batches: a common word may fill the answer at once
   OrderedWork<Batch, std::vector<FoundInFile>> batches_;
 };
 
@@ -200,6 +202,7 @@ const BuiltinTool grep_tool{
         "Skips `.git/` directories. Output is truncated to 100 matches or 50KB (whichever is hit first). "
         "Long lines are truncated to 500 chars.",
     .parameters = tool_input_schema<GrepInput>,
+    .reach = ToolReach::Kind::looks_at_files,
     .summary = "Search file contents for patterns (respects .gitignore)",
     .run = run_grep,
 };

@@ -39,6 +39,7 @@ const BuiltinTool ls_tool{
         "List directory contents. Returns entries sorted alphabetically, with a '/' suffix for directories. "
         "Includes dotfiles. Output is truncated to 500 entries or 50KB (whichever is hit first).",
     .parameters = tool_input_schema<LsInput>,
+    .reach = ToolReach::Kind::looks_at_files,
     .summary = "List directory contents",
     .run = run_ls,
 };

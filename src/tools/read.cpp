@@ -123,6 +123,16 @@ AgentToolOutcome read_text(const ReadInput& input, const OpenFile& file, const s
   return show(input, start, window);
 }
 
+/// No text that a person would read. Old encodings, UTF-16 and logs with colours are; so may be whatever is
+/// short.
+bool is_binary(std::string_view beginning) {
+  constexpr size_t long_enough = 4096;
+  constexpr std::string_view marks[] = {byte_order_mark, "\xFF\xFE", "\xFE\xFF"};
+  const auto starts_with = [&](std::string_view mark) { return beginning.starts_with(mark); };
+  if (beginning.size() < long_enough || std::ranges::any_of(marks, starts_with)) return false;
+  return beginning.contains('\0') || beginning.starts_with("%PDF-");
+}
+
 AgentToolResult show_image(std::string_view type, std::string_view bytes) {
   if (type == "image/bmp")
     return text_result(
@@ -138,12 +148,14 @@ AgentToolOutcome run_read(const ExecutionToolContext& context, const Json& argum
   const ReadInput input = TRY(decode_tool_input<ReadInput>("read", arguments));
   const std::string path = TRY(resolve_tool_path(*context.env, input.path, cancel));
   const OpenFile file = TRY(context.env->open_file(path, cancel));
-  char beginning[4096];
+  char beginning[8192];
   const size_t size = TRY(at_path(read_at(file.descriptor, 0, beginning), path));
   if (detect_image_mime({beginning, size})) {
     const std::string bytes = TRY(at_path(read_file(file, usual_read_limit, cancel), path));
     if (const auto type = detect_image_mime(bytes)) return show_image(*type, bytes);
   }
+  if (is_binary({beginning, size}))
+    return text_result(fmt::format("[Binary file, {}. Use bash to look into it.]", format_size(file.size)));
   return read_text(input, file, path, cancel);
 }
 
@@ -159,6 +171,7 @@ const BuiltinTool read_tool{
         "first). Use offset/limit for large files. When you need the full file, continue with offset until "
         "complete.",
     .parameters = tool_input_schema<ReadInput>,
+    .reach = ToolReach::Kind::looks_at_files,
     .constrained = true,
     .summary = "Read file contents",
     .guidelines = guidelines,

@@ -36,6 +36,22 @@ TEST_F(ReadTool, ShowsTheLinesAskedFor) {
             "tool error: is_directory: Is a directory (path: " + folder.path() + ")");
 }
 
+TEST_F(ReadTool, OnlyNamesLongBinaryFiles) {
+  const std::string zeros(4096, '\0'), words(9000, 'a');
+  const std::string binary = "[Binary file, (8.8)KB. Use bash to look into it.]";
+  const std::pair<std::string, bool> cases[] = {
+      {"%PDF-1.7\n" + words.substr(9), true},
+      {words.substr(4097) + zeros + "a", true},
+      {zeros.substr(1), false},
+      {"\xFF\xFE" + words.substr(4098) + zeros, false},
+      {"caf\xE9 \x1B[31mred" + words, false},
+  };
+  for (const auto& [content, is_binary] : cases) {
+    write("file", content);
+    EXPECT_EQ(read(R"({"path":"file"})") == binary, is_binary) << content.substr(0, 9);
+  }
+}
+
 TEST_F(ReadTool, SaysHowToGoOnWhereItStops) {
   std::string lines;
   for (int i = 1; i <= 3000; ++i) lines += fmt::format("{}\n", i);

@@ -186,6 +186,14 @@ TEST_F(Search, GrepFindsWhatStandsInEndlessLines) {
               AllOf(StartsWith("dump-1- one\n" + line + "dump-3- two\n\n["), HasSubstr("truncated")));
 }
 
+// Reading it all would take hours.
+TEST_F(Search, GrepPassesOverHoles) {
+  write("disk", "first word\nopen");
+  std::filesystem::resize_file(folder / "disk", 1ull << 40);
+  std::ofstream(folder / "disk", std::ios::app) << "ended\nlast word\n";
+  EXPECT_EQ(grep(R"({"pattern":"word"})"), "disk:1: first word\ndisk:3: last word");
+}
+
 TEST_F(Search, FindTakesPatternsForNamesAndPaths) {
   write("b/c.ts", "");
   write("B/x/c.ts", "");

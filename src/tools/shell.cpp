@@ -9,6 +9,7 @@
 #include "os/path.h"
 #include "os/process.h"
 #include "os/remote_disks.h"
+#include "os/search_path.h"
 #include "tools/tail_buffer.h"
 
 namespace corvid {
@@ -109,6 +110,7 @@ Result<ShellCommandOutput, ExecError> run_shell_command(const std::string& comma
   if (!exists(options.directory))
     return fail_exec(ExecErrorKind::spawn_error, "Working directory does not exist: " + options.directory);
 
+  await_search_path(cancel);
   TailBuffer output, errors;
   if (!child_options.on_output) child_options.on_output = [&](std::string_view text) { output.add(text); };
   if (!child_options.on_errors) child_options.on_errors = [&](std::string_view text) { errors.add(text); };

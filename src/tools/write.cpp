@@ -25,6 +25,7 @@ const BuiltinTool write_tool{
         "Write content to a file. Creates the file if it doesn't exist, overwrites if it does. Automatically "
         "creates parent directories.",
     .parameters = tool_input_schema<WriteInput>,
+    .reach = ToolReach::Kind::changes_file,
     .constrained = true,
     .summary = "Create or overwrite files",
     .guidelines = guidelines,

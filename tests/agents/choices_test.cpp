@@ -1,6 +1,6 @@
 // What people choose holds for all that they say next.
 #include "agents/fixture.h"
-#include "core/sessions/fork.h"
+#include "core/agent/fork.h"
 #include "harness/session/messages.h"
 
 namespace corvid::test {

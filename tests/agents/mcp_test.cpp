@@ -46,6 +46,8 @@ for line in sys.stdin:
         say({"id": number, "method": "roots/list"})
         assert json.loads(sys.stdin.readline())["error"]["code"] == -32601
         say({"id": number, "result": {"serverInfo": {"name": habit}}})
+    elif method == "tools/list" and habit == "has no tools":
+        say({"id": number, "error": {"code": -32601, "message": "Method not found"}})
     elif method == "tools/list":
         page = message["params"].get("cursor")
         if not page:
@@ -104,7 +106,7 @@ class McpTest : public AgentsTest {
 };
 
 TEST_F(McpTest, ABadServerCostsItsOwnTools) {
-  have_servers({"babbles", "crashes"});
+  have_servers({"babbles", "crashes", "has no tools"});
   const auto agent = backend();
   EXPECT_FALSE(exists(folder / "ids"));
   const std::string answer = call("mcp__babbles__say_it", R"({"text": "two", "times": 1})");

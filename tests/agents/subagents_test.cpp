@@ -140,7 +140,7 @@ TEST_F(SubagentsTest, AreNotSaidToWorkOnAfterAStop) {
   auto page = sessions.events("s")->subscribe();
   command({{"type", "prompt"}, {"message", "Have somebody look"}});
   ASSERT_TRUE(workshop.model.request(1));
-  agent->abort();
+  EXPECT_TRUE(agent->abort());
   wait_for_event(page, "prompt_done");
   EXPECT_THAT(read_file(parent().file).value(), HasSubstr(" aborted: "));
 }

@@ -13,6 +13,15 @@ const root = fileURLToPath(new URL('../..', import.meta.url));
 const { chromium } = createRequire(join(root, 'console/package.json'))('playwright-core');
 const patience = 30_000;
 
+// A test that waits for ever would hold up all others. Whatever ends it, its programs end with it.
+const longest = 10 * 60_000;
+setTimeout(() => {
+  console.error('This takes too long.');
+  process.exit(1);
+}, longest).unref();
+const programs = [];
+process.on('exit', () => programs.forEach((child) => child.kill()));
+
 export const programPath = (name) => join(root, process.env.CORVID_BUILD ?? 'build/dev', 'bin', name);
 
 /** Starts one of our programs and returns what it says where a line matches. */
@@ -21,6 +30,7 @@ async function start(program, options, pattern, home, environment) {
     env: { PATH: process.env.PATH, HOME: home, LANG: 'C.UTF-8', ...environment },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
+  programs.push(child);
   const gone = once(child, 'exit');
   const stop = async (signal = 'SIGTERM') => {
     child.kill(signal);
@@ -57,13 +67,29 @@ export function writeSession({ agent, project }, id, messages) {
  * `environment` are corvid's, and `device` is the browser's. Call `close` at the end. `faults` are the errors that no
  * script of the page has caught, and what its policy has forbidden.
  */
-export async function openWorkbench({ isNew = false, prepare, options = [], environment, device } = {}) {
+export async function openWorkbench(options) {
+  const ends = [];
+  const close = async () => {
+    while (ends.length) await ends.pop()();
+  };
+  try {
+    return { ...(await begin(ends, options)), close };
+  } catch (error) {
+    await close();
+    throw error;
+  }
+}
+
+/** Adds to `ends` what undoes each step. */
+async function begin(ends, { isNew = false, prepare, options = [], environment, device } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'corvid-browser-'));
+  ends.push(() => rmSync(folder, { recursive: true }));
   const project = join(folder, 'project');
   const agent = join(folder, 'agent');
   mkdirSync(project);
   mkdirSync(agent);
   const model = await start('model-server', [], /^(http.*)$/, folder);
+  ends.push(model.stop);
   const ask = (path, body) => fetch(model.said + path, { method: 'POST', body: JSON.stringify(body) });
   const service = { baseUrl: model.said, api: 'anthropic-messages', models: [{ id: 'a-model' }, { id: 'b-model' }] };
   const keep = (name, content) => writeFileSync(join(agent, name), JSON.stringify(content));
@@ -78,8 +104,10 @@ export async function openWorkbench({ isNew = false, prepare, options = [], envi
   const startCorvid = (port) =>
     start('corvid', ['--agent-dir', agent, '--port', port, ...console, ...options], /listening addr=(\S+)/, folder, environment);
   let corvid = await startCorvid('0');
+  ends.push(() => corvid.stop());
   const address = corvid.said;
   const browser = await chromium.launch({ executablePath: findChromium() });
+  ends.push(() => browser.close());
   const page = await (await browser.newContext({ locale: 'en', ...device })).newPage();
   page.setDefaultTimeout(patience);
   const faults = [];
@@ -121,11 +149,5 @@ export async function openWorkbench({ isNew = false, prepare, options = [], envi
     },
     stop: (signal) => corvid.stop(signal),
     restart: async () => (corvid = await startCorvid(address.split(':').at(-1))),
-    close: async () => {
-      await browser.close();
-      await corvid.stop();
-      await model.stop();
-      rmSync(folder, { recursive: true });
-    },
   };
 }

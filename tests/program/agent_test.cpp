@@ -52,6 +52,21 @@ TEST(Agent, ChangesAFileAndGoesOnAfterARestart) {
   EXPECT_THAT(workshop.model.request(2)->body, HasSubstr("The note is written."));
 }
 
+// Nobody has started this program in a terminal, so its own PATH is short.
+TEST(Agent, FindsProgramsThatOnlyThePersonsShellKnows) {
+  Workshop workshop;
+  const std::string home = workshop.folder / "home", tools = home + "/my tools";
+  write_file(home + "/.bashrc", "echo Welcome; PATH=\"$HOME/my tools:$PATH\"").value();
+  write_file(tools + "/my-tool", "#!/bin/sh\necho \"in $PATH.\"", 0755).value();
+  workshop.script.add(ModelReply{{Call{"bash", R"({"command": "my-tool"})"}}});
+  workshop.script.add(ModelReply{{Say{"Done."}}});
+  ProgramOptions options = workshop.program();
+  options.environment = {{"HOME", home}, {"SHELL", "bash"}};
+  const Program program(options);
+  program.post("/api/agent/" + new_session(program, workshop), prompt("Use my tool."));
+  EXPECT_THAT(workshop.model.request(1)->body, HasSubstr(":" + tools + "."));
+}
+
 // Also with what it hands on while it is being deleted.
 TEST(Agent, IsDeletedWithAllThatWorkForIt) {
   const Workshop workshop;

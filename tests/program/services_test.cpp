@@ -39,6 +39,8 @@ TEST(ReleaseNews, AreKeptWhateverBecomesOfTheFeed) {
     EXPECT_THAT(program.get("/api/app-update").body,
                 HasSubstr(R"("latestVersion":"99.0","updateAvailable":true,"releaseUrl":"http://page"})"));
   EXPECT_EQ(asked, 3);
+  EXPECT_THAT(Program().get("/api/app-update").body, HasSubstr(R"("updateAvailable":false)"))
+      << "without a feed";
 }
 
 TEST(Desktop, ShowsTheFolderOfAnEntryAndNeverOpensTheEntry) {

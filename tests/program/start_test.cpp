@@ -28,5 +28,23 @@ TEST(Program, TakesNothingElseForClosedStandardStreams) {
   EXPECT_EQ(ended->exit_code, 0) << ended->output;
 }
 
+TEST(Program, SaysWhatStandsInItsWay) {
+  const TemporaryFolder home;
+  ASSERT_TRUE(write_file(home / "file", ""));
+  const Program other;
+  const std::string port = other.url().substr(other.url().rfind(':') + 1);
+  const auto ended =
+      run_process({.program = parent_path(absolute_normalized_path("/proc/self/exe")) + "/corvid",
+                   .arguments = {"--port", port, "--agent-dir", home / "file"},
+                   .environment = clean_environment(home.path(), {})},
+                  {.timeout = std::chrono::seconds(20)}, CancelToken::none());
+  ASSERT_TRUE(ended) << ended.error().message;
+  EXPECT_EQ(ended->exit_code, 2);
+  for (const std::string& said :
+       {std::string("the agent folder can't be written folder=") + home / "file",
+        "bind-failed kind=address-in-use addr=127.0.0.1:" + port, "Port " + port + " is taken"})
+    EXPECT_THAT(ended->output, testing::HasSubstr(said));
+}
+
 }  // namespace
 }  // namespace corvid::test

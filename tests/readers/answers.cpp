@@ -76,7 +76,7 @@ void read_mcp_servers(std::string_view input) {
 }
 
 void read_service_answers(std::string_view input) {
-  (void)oauth::find_server_metadata(answer_with(input), CancelToken::none());
+  (void)oauth::find_server_metadata({.url = answer_with(input)}, CancelToken::none());
   (void)oauth::read_pasted_code(input, oauth::BehindHash::state);
   (void)oauth::login_url(input, {{"a", "b"}});
   if (const auto answer = parse_json(input))

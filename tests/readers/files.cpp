@@ -1,5 +1,6 @@
 // What people and other programs leave in files.
 #include "base/text.h"
+#include "core/agent/fork.h"
 #include "core/files/document.h"
 #include "core/files/document_fixture.h"
 #include "core/files/preview.h"
@@ -8,7 +9,6 @@
 #include "core/models/registry.h"
 #include "core/resources/packages.h"
 #include "core/resources/skill_list.h"
-#include "core/sessions/fork.h"
 #include "core/sessions/reference.h"
 #include "core/sessions/search.h"
 #include "core/sessions/ui_state.h"

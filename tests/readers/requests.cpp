@@ -117,7 +117,8 @@ void read_stream_frames(std::string_view input) {
   const auto number = state.streams->connect({}, outbox);
   PlainSocket socket;
   {
-    const auto connection = std::make_shared<server::StreamConnection>(state, number.value(), outbox);
+    const auto connection =
+        std::make_shared<server::StreamConnection>(state, number.value(), outbox, CancelToken::none());
     connection->opened(socket);
     for (const std::string_view line : split(input, '\n')) {
       connection->receive(http::WebSocketMessage::Kind::text, std::string(line));

@@ -1,6 +1,6 @@
 // Commands that read and change the conversation as a whole.
 #include "core/agent/commands.h"
-#include "core/sessions/fork.h"
+#include "core/agent/fork.h"
 #include "harness/session/file.h"
 
 namespace corvid {

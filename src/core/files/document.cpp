@@ -84,6 +84,8 @@ class Page {
       return;
     }
     const std::string_view name = local_name(tag);
+    if (name == "Fallback" && page.fallback_ == 0) page.fallback_ = page.level_;
+    if (page.fallback_ != 0) return;
     if (name == "p") {
       page.body_ += page.in_paragraph_ ? "</p><p>" : "<p>";
       page.in_paragraph_ = true;
@@ -95,7 +97,11 @@ class Page {
   static void end_tag(void* data, const char* tag) {
     Page& page = *static_cast<Page*>(data);
     if (page.is_too_much()) return;
-    --page.level_;
+    const int level = page.level_--;
+    if (page.fallback_ != 0) {
+      if (level == page.fallback_) page.fallback_ = 0;
+      return;
+    }
     const std::string_view name = local_name(tag);
     if (name == "p") {
       page.body_ += "</p>";
@@ -105,7 +111,7 @@ class Page {
   }
   static void add_text(void* data, const char* text, int size) {
     Page& page = *static_cast<Page*>(data);
-    if (!page.in_text_ || page.in_cdata_) return;
+    if (!page.in_text_ || page.in_cdata_ || page.fallback_ != 0) return;
     // All of the document may come at once, and grow sixfold.
     for (std::string_view rest(text, size); !rest.empty() && !page.is_too_much();) {
       const std::string_view piece = rest.substr(0, 64 << 10);
@@ -117,6 +123,7 @@ class Page {
   XML_Parser parser_ = nullptr;
   std::string body_;
   int level_ = 0;
+  int fallback_ = 0;  // the level of a tag that repeats something for old programs; 0: we are in none
   bool in_paragraph_ = false;
   bool in_text_ = false;
   bool in_cdata_ = false;

@@ -28,6 +28,10 @@ TEST(DocumentPreview, ShowsParagraphs) {
       preview("<w:d xmlns:w='w'><w:p><w:r><w:t>x</w:t><w:tab/><w:t>R&amp;D &#60;</w:t><w:br/><w:b>no</w:b>"
               "<w:t>z<![CDATA[no]]></w:t></w:r></w:p><w:p/></w:d>"),
       "<p>x\tR&amp;D &lt;<br>z</p><p></p>");
+  // A text box stands there a second time, for old programs.
+  EXPECT_EQ(preview("<d><p><mc><Choice><t>box</t></Choice><Fallback><x><p><t>box</t></p></x></Fallback></mc>"
+                    "<t> and more</t></p></d>"),
+            "<p>box and more</p>");
 }
 
 TEST(DocumentPreview, IsNoTrap) {

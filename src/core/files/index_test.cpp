@@ -27,11 +27,34 @@ TEST_F(Index, RanksByTheLastPlaceAndByLettersApart) {
   EXPECT_THAT(find("APP"), ElementsAre("apps/main.ts", "src/app/app.ts", "x/a-p-p.md"));
   EXPECT_THAT(find(" mts "), ElementsAre("apps/main.ts", "src/main.ts"));
   EXPECT_THAT(find("q"), ElementsAre());
+  // Only where nothing fits as a whole.
+  EXPECT_THAT(find("main src"), ElementsAre("src/main.ts"));
+  write({"main src"});
+  EXPECT_THAT(find("main src"), ElementsAre("main src"));
 }
 
 TEST_F(Index, LeavesOutWhatNobodyLooksFor) {
   write({"a", ".env", ".github/b", "node_modules/c", "1/2/3/4/5/6/7/8/deep", "1/2/3/4/5/6/7/8/9/too_deep"});
   EXPECT_THAT(find(""), UnorderedElementsAre("a", "1/2/3/4/5/6/7/8/deep"));
+}
+
+TEST_F(Index, FindsWhatIsThereInAllRepositories) {
+  write({"a", "gone", "known/b", "known/inner/c", "new/d", "Ä\nö"});
+  const auto git = [&](const std::string& place, std::vector<std::string> arguments) {
+    arguments.insert(arguments.begin(), {"-c", "user.name=a", "-c", "user.email=a@b"});
+    EXPECT_TRUE(run_git(folder / place, arguments, CancelToken::none())) << place;
+  };
+  for (const char* place : {"known/inner", "known", "new", "."}) git(place, {"init", "-q"});
+  for (const char* place : {"known/inner", "known"}) {
+    git(place, {"add", "."});
+    git(place, {"commit", "-q", "-m", "first"});
+  }
+  git(".", {"add", "a", "gone", "known"});
+  remove_file(folder / "gone").value();
+  EXPECT_THAT(find(""), UnorderedElementsAre("a", "known/b", "known/inner/c", "new/d", "Ä\nö"));
+  EXPECT_THAT(find("known"), UnorderedElementsAre("known/b", "known/inner/c"));
+  EXPECT_THAT(find("ÄÖ"), ElementsAre("Ä\nö"));
+  EXPECT_THAT(find("gone"), ElementsAre());
 }
 
 TEST_F(Index, AsksGitAndRunsNoProgramOfTheRepository) {

@@ -100,7 +100,7 @@ TEST_F(GitDiffTest, ShowsWhatIsThereBeforeTheFirstCommitAndInAConflict) {
   git({"checkout", "-q", "main"});
   write("file", "main\n");
   commit();
-  EXPECT_FALSE(run_git(root, {"merge", "side"}, CancelToken::none()));
+  EXPECT_FALSE(try_git({"merge", "side"}));
   for (const char* scope : {"all", "unstaged", "staged"})
     EXPECT_EQ(show("file", {.scope = scope}), "conflict: text +4 -0") << scope;
 }

@@ -15,12 +15,16 @@ class GitTest : public testing::Test {
     EXPECT_TRUE(run_git(folder.path(), {"init", "-q", "-b", "main", "repo"}, CancelToken::none()));
   }
 
-  /// What it prints; the test fails when git does.
-  std::string git(std::vector<std::string> arguments) const {
+  /// As somebody whom git knows, whatever is set on this machine.
+  Result<std::string> try_git(std::vector<std::string> arguments) const {
     arguments.insert(arguments.begin(), {"-c", "user.name=Ann", "-c", "user.email=ann@example.com", "-c",
                                          "commit.gpgSign=false"});
-    const auto output = run_git(root, arguments, CancelToken::none());
-    EXPECT_TRUE(output) << arguments[6] << ": " << output.error().message;
+    return run_git(root, arguments, CancelToken::none());
+  }
+  /// What it prints; the test fails when git does.
+  std::string git(const std::vector<std::string>& arguments) const {
+    const auto output = try_git(arguments);
+    EXPECT_TRUE(output) << arguments.front() << ": " << output.error().message;
     return output.value_or("");
   }
   void write(const std::string& name, std::string_view text) const {

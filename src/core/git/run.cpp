@@ -47,7 +47,8 @@ constexpr const char* usual_settings[] = {
 constexpr const char* settings_for_looking[] = {"core.hooksPath=/dev/null", "diff.autoRefreshIndex=false"};
 // These never compare files with what is stored, for which git passes them through filters.
 constexpr std::string_view commands_without_filters[] = {
-    "cat-file", "check-ref-format", "log", "ls-files", "rev-parse", "show", "symbolic-ref", "worktree",
+    "cat-file", "check-ref-format", "for-each-ref", "log", "ls-files", "rev-parse",
+    "show",     "symbolic-ref",     "worktree",
 };
 // In a repository of 50,000 files, git is a quarter faster with large pieces of memory from one place.
 constexpr const char* memory_in_large_pieces =

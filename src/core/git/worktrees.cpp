@@ -74,11 +74,25 @@ bool is_branch_name(const std::string& folder, const std::string& name, const Ca
 
 Result<> add_git_worktree(const std::string& folder, const std::string& path, const std::string& branch,
                           const CancelToken& cancel) {
-  const bool exists =
-      run_git(folder, {"rev-parse", "--verify", "--quiet", "refs/heads/" + branch}, cancel).has_value();
-  std::vector<std::string> arguments{"worktree", "add", path, branch};
-  if (!exists) arguments.insert(arguments.end() - 1, "-b");
-  return change_with_git(folder, arguments, cancel);
+  const auto exists = [&](const std::string& reference) {
+    return run_git(folder, {"rev-parse", "--verify", "--quiet", reference}, cancel).has_value();
+  };
+  const auto add = [&](std::vector<std::string> arguments) {
+    arguments.insert(arguments.begin(), {"worktree", "add"});
+    return change_with_git(folder, arguments, cancel);
+  };
+  if (exists("refs/heads/" + branch)) return add({path, branch});
+  // "origin/feature" means the branch "feature" that follows it.
+  const bool names_remote = exists("refs/remotes/" + branch);
+  const std::string name = names_remote ? branch.substr(branch.find('/') + 1) : branch;
+  if (names_remote && exists("refs/heads/" + name)) return add({path, name});
+  const std::string on_remotes = names_remote ? "refs/remotes/" + branch : "refs/remotes/*/" + name;
+  const std::string found =
+      ask_git(folder, {"for-each-ref", "--format=%(refname)", on_remotes}, cancel).value_or("");
+  if (found.empty()) return add({"-b", branch, path});
+  // Of several remotes, git takes the one that the settings prefer, or refuses.
+  if (found.contains('\n')) return add({path, name});
+  return add({"--track", "-b", name, path, found});
 }
 
 Result<> remove_git_worktree(const std::string& folder, const WorktreeInfo& worktree, Loss loss,

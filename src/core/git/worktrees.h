@@ -26,7 +26,8 @@ std::string worktree_path(const std::string& top, std::string_view branch);
 /// Whether git takes the name for a branch and for nothing else.
 bool is_branch_name(const std::string& folder, const std::string& name, const CancelToken& cancel);
 
-/// Checks the branch out in a new folder. One that isn't there begins at the current commit.
+/// Checks the branch out in a new folder. One that only a remote has follows that, and one that nobody has
+/// begins at the current commit.
 Result<> add_git_worktree(const std::string& folder, const std::string& path, const std::string& branch,
                           const CancelToken& cancel);
 

@@ -9,6 +9,7 @@
 #include "os/env_text.h"
 #include "os/file.h"
 #include "os/path.h"
+#include "os/search_path.h"
 
 namespace corvid {
 namespace {
@@ -141,6 +142,7 @@ McpEndpoint mcp_endpoint(const AgentPaths& paths, const std::string& name, const
       };
     return endpoint;
   }
+  await_search_path();
   Environment environment = current_environment();
   environment.erase("NIMBO_WEB_PASSWORD");
   environment.try_emplace("LANG", "C.UTF-8");

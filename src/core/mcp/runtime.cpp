@@ -220,6 +220,8 @@ std::optional<McpRuntime::Connection> McpRuntime::connect(const McpEndpoint& ser
   auto tools = (*client)->list_tools(cancel);
   if (!tools) {
     if (!cancel.cancelled()) warn("MCP tools/list failed", server.name, tools.error());
+    // One that has only other things to offer isn't missing, but nobody needs it.
+    if (tools.error().kind == ErrorKind::not_supported) return Connection{};
     return std::nullopt;
   }
   return Connection{*std::move(client), *std::move(tools)};

@@ -7,6 +7,7 @@
 #include "os/file.h"
 #include "os/path.h"
 #include "os/process.h"
+#include "os/search_path.h"
 #include "os/staging_folder.h"
 
 namespace corvid {
@@ -28,6 +29,7 @@ std::optional<std::string_view> find_unwritten_file(std::string_view errors) {
 
 Result<std::string> run(const std::string& program, const std::string& folder,
                         const std::vector<std::string>& arguments, const CancelToken& cancel) {
+  await_search_path(cancel);
   ProcessCommand command{
       .program = program, .arguments = arguments, .directory = folder, .environment = git_environment()};
   // What was published a moment ago counts, and news of npm itself belongs in no message.

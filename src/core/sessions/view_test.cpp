@@ -4,7 +4,6 @@
 
 #include "base/task.h"
 #include "base/text.h"
-#include "core/sessions/fork.h"
 #include "os/temporary_folder.h"
 
 namespace corvid {
@@ -146,19 +145,6 @@ TEST_F(SessionViewTest, CanBeReadWhileOthersLook) {
   }
   readers.wait();
   EXPECT_EQ(views.look_at(one).value()->entry_count(), 50);
-}
-
-TEST_F(SessionViewTest, ForksLeaveTheSourceAlone) {
-  const std::string lines =
-      say("a", "", "user", "one") + say("b", "a", "assistant", "two") + say("c", "b", "user", "three");
-  const std::string source = write(lines);
-  const std::string before = read_file(source).value();
-  const std::string fork = fork_session_at_entry(folder.path(), source, "b").value();
-  EXPECT_EQ(read_file(source).value(), before);
-  const auto view = SessionView::read(fork).value();
-  EXPECT_EQ(ids(view.context_page({}).value()), "a b");
-  EXPECT_EQ(view.summary().header.parent_session, source);
-  EXPECT_TRUE(view.summary().name.value_or("").starts_with("Session · "));
 }
 
 }  // namespace

@@ -56,6 +56,8 @@ std::string choose_terminal_shell() {
 ProcessCommand terminal_shell_command(const std::string& folder) {
   Environment environment = current_environment();
   for (const char* name : not_inherited) environment.erase(name);
+  // The shell adds its own folders, and in its own order.
+  if (const char* path = std::getenv("PATH")) environment["PATH"] = path;
   environment["TERM"] = "xterm-256color";
   environment["COLORTERM"] = "truecolor";
   environment.try_emplace("LANG", "C.UTF-8");

@@ -16,6 +16,7 @@ class ImageTool final : public AgentTool {
 
   const Tool& definition() const override { return tool_->definition(); }
   bool may_run_concurrently() const override { return tool_->may_run_concurrently(); }
+  ToolReach reach(const Json& arguments) const override { return tool_->reach(arguments); }
   Result<Json, AgentLoopError> prepare_arguments(Json arguments) const override {
     return tool_->prepare_arguments(std::move(arguments));
   }

@@ -67,7 +67,9 @@ TEST(Run, StopsAtItsCeilingAndSaysSo) {
   ASSERT_TRUE(test.harness.change_settings([](auto& settings) { settings.max_turns_per_run = 1; }));
   test.script({call_tool("4")});
   test.on_event = [&](const AgentEvent& event) {
-    if (event.type() == "turn_end") ASSERT_TRUE(test.harness.abort());
+    if (event.type() == "turn_end") {
+      EXPECT_TRUE(test.harness.abort());
+    }
   };
   EXPECT_EQ(test.harness.prompt("more").value().end, RunEnd::aborted);
   EXPECT_THAT(test.conversation(), EndsWith("more !4 =4"));

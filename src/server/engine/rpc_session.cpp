@@ -7,6 +7,7 @@
 #include "core/settings/tools.h"
 #include "core/settings/trust.h"
 #include "harness/session/file.h"
+#include "os/search_path.h"
 
 namespace corvid::server {
 namespace {
@@ -57,6 +58,7 @@ Result<> RpcSession::launch(ProcessCommand command) {
   control_ = *std::move(control);
   const SessionPlace here = place();
   command.directory = here.cwd;
+  await_search_path();
   Environment& environment = command.environment.emplace(current_environment());
   // The keys of model services are for the engine, the login to this server isn't: its shells would have it.
   environment.erase("NIMBO_WEB_PASSWORD");

@@ -74,11 +74,9 @@ Json update_answer(std::string_view latest, std::string_view release_url) {
 }
 
 /// Nothing when the feed can't be reached.
-std::optional<Json> ask_release_feed(const CancelToken& cancel) {
+std::optional<Json> ask_release_feed(const std::string& feed, const CancelToken& cancel) {
   constexpr size_t limit = 1 << 20;
-  const auto feed = release_feed();
-  if (!feed) return std::nullopt;
-  auto response = http::send({.url = *feed,
+  auto response = http::send({.url = feed,
                               .headers = {{"Accept", "application/json"}, {"User-Agent", "corvid"}},
                               .total_timeout = std::chrono::seconds(5),
                               .follow_redirects = true},
@@ -99,11 +97,12 @@ std::optional<Json> ask_release_feed(const CancelToken& cancel) {
 
 http::Response get_app_update(AppState& state, http::Request& request) {
   using Clock = std::chrono::steady_clock;
-  if (is_update_check_off()) return json_response(update_answer(version, ""));
+  const auto feed = is_update_check_off() ? std::nullopt : release_feed();
+  if (!feed) return json_response(update_answer(version, ""));
   const UpdateCheck known = state.update_check.with([](const UpdateCheck& check) { return check; });
   if (!known.answer.is_null() && Clock::now() - known.at < std::chrono::hours(12))
     return json_response(known.answer);
-  if (auto answer = ask_release_feed(request.gone)) {
+  if (auto answer = ask_release_feed(*feed, request.gone)) {
     state.update_check.with([&](UpdateCheck& check) { check = {*answer, Clock::now()}; });
     return json_response(*answer);
   }

@@ -3,10 +3,10 @@
 
 #include "base/task.h"
 #include "base/text.h"
+#include "core/agent/fork.h"
 #include "core/agent/live_sessions.h"
 #include "core/models/definition.h"
 #include "core/models/registry.h"
-#include "core/sessions/fork.h"
 #include "core/sessions/title.h"
 #include "core/sessions/view.h"
 #include "http/body.h"

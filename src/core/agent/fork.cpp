@@ -1,4 +1,4 @@
-#include "core/sessions/fork.h"
+#include "core/agent/fork.h"
 
 #include "core/agent/session_records.h"
 #include "core/sessions/info.h"

@@ -1,0 +1,6 @@
+// What nearly every test needs, compiled once.
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include "base/precompiled.h"
