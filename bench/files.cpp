@@ -96,7 +96,7 @@ const Registration with_git({
     .work = "finding a file among 60,000",
     .unit = "ms",
     .peer = "git ls-files",
-    .aim = {Aim::Kind::at_most_times_peer, 1.5},
+    .aim = {Aim::Kind::at_most_times_peer, 1.2},
     .measure = find_with_git,
 });
 const Registration without_git({

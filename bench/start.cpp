@@ -1,9 +1,10 @@
 // How soon the program answers, and what it takes of the machine's memory.
 #include <cstdio>
 
+#include "base/parallel.h"
 #include "bench/measurement.h"
 #include "os/file.h"
-#include "support/program.h"
+#include "program/workshop.h"
 
 namespace corvid::bench {
 namespace {
@@ -46,6 +47,31 @@ const Registration memory({
     .peer = "",
     .aim = {Aim::Kind::at_most, 25},
     .measure = measure_memory,
+});
+
+Figures measure_memory_after_work() {
+  const test::Workshop workshop;
+  workshop.script.set_last_answer(test::ModelReply{{test::Say{std::string(50'000, 'x')}}});
+  const test::Program program(workshop.program());
+  std::vector<std::string> sessions;
+  for (int i = 0; i < 200; ++i) sessions.push_back(new_session(program, workshop));
+  for_each_in_parallel(sessions.size(), [&](size_t i) {
+    program.post("/api/agent/" + sessions[i], test::prompt("Tell me much"));
+  });
+  workshop.model.request(sessions.size() - 1);  // all have been asked
+  for (const std::string& session : sessions)
+    program.ask({.method = "DELETE", .url = "/api/sessions/" + session});
+  std::this_thread::sleep_for(std::chrono::minutes(1));
+  return {.ours = memory_of(program.id(), "VmRSS")};
+}
+
+const Registration memory_after_work({
+    .name = "memory-after-work",
+    .work = "resident memory a minute after 200 agents worked at once and were closed",
+    .unit = "MiB",
+    .peer = "",
+    .aim = {Aim::Kind::at_most, 60},
+    .measure = measure_memory_after_work,
 });
 
 }  // namespace

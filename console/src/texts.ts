@@ -25,6 +25,7 @@ export const texts = {
   moveEdge: ['Move this edge', '移动此边界', '移動此邊界'],
   toSessions: ['Back to the sessions', '返回会话', '返回工作階段'],
   toMessage: ['Go to the message box', '转到消息框', '前往訊息框'],
+  putBack: ['Put back', '还原', '還原'],
   changes: ['Changes', '更改', '變更'],
   files: ['Files', '文件', '檔案'],
   terminal: ['Terminal', '终端', '終端機'],
@@ -41,6 +42,17 @@ export const texts = {
   ],
   downloaded: ['Saved as {0}', '已保存为 {0}', '已儲存為 {0}'],
   notDownloaded: ['The file could not be saved.', '文件未能保存。', '檔案無法儲存。'],
+
+  noSocket: [
+    'A proxy before corvid lets no WebSocket through. Replies and terminals appear only once it does.',
+    'corvid 前面的代理拦截了 WebSocket 连接。放行之后才能显示回复和终端。',
+    'corvid 前面的 Proxy 伺服器攔截了 WebSocket 連線。放行之後才能顯示回覆和終端機。',
+  ],
+  refusedBefore: [
+    'The server before corvid refused this ({0})',
+    'corvid 前面的服务器拒绝了此请求（{0}）',
+    'corvid 前面的伺服器拒絕了此要求（{0}）',
+  ],
 
   unreachable: [
     'corvid cannot be reached. Is it running?',
@@ -101,8 +113,8 @@ export const texts = {
   working: ['Working', '工作中', '工作中'],
   thinking: ['Thinking', '思考', '思考'],
   findInTalk: ['Find in this conversation', '在此对话中查找', '在此對話中尋找'],
-  findOlder: ['Further back', '往前查找', '往前尋找'],
-  findNewer: ['Further on', '往后查找', '往後尋找'],
+  findOlder: ['Previous match', '往前查找', '往前尋找'],
+  findNewer: ['Next match', '往后查找', '往後尋找'],
   previousMine: ['My previous message', '我的上一条消息', '我的上一則訊息'],
   nextMine: ['My next message', '我的下一条消息', '我的下一則訊息'],
   toEnd: ['Go to the end', '跳到末尾', '跳到末端'],
@@ -365,6 +377,11 @@ export const texts = {
   password: ['Password', '密码', '密碼'],
   login: ['Log in', '登录', '登入'],
   logout: ['Log out', '退出登录', '登出'],
+  exposed: [
+    'None is set: whoever reaches this machine can run any command here. Start corvid with a password in NIMBO_WEB_PASSWORD.',
+    '未设置密码：能访问这台机器的任何人都可以在此运行任意命令。请在 NIMBO_WEB_PASSWORD 中设置密码后启动 corvid。',
+    '未設定密碼：能連到這台機器的任何人都可以在此執行任意指令。請在 NIMBO_WEB_PASSWORD 中設定密碼後啟動 corvid。',
+  ],
   noPassword: [
     'None is set. It is needed only to open the console to other machines.',
     '未设置。仅在向其他机器开放控制台时才需要。',

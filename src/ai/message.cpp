@@ -1,5 +1,9 @@
 #include "ai/message.h"
 
+#include <algorithm>
+
+#include "base/time.h"
+
 namespace corvid {
 
 constexpr Field user_message_fields[]{
@@ -35,6 +39,7 @@ constexpr Field assistant_message_fields[]{
     field<&AssistantMessage::raw_stop_reason>("rawStopReason"),
     field<&AssistantMessage::end_turn>("endTurn"),
     field<&AssistantMessage::timestamp>("timestamp"),
+    field<&AssistantMessage::reasoning_details>("reasoningDetails"),
 };
 constexpr FieldList AssistantMessage::fields = assistant_message_fields;
 
@@ -68,6 +73,16 @@ Result<UserContent> UserContent::from_json(const Json& json) {
   auto blocks = corvid::from_json<std::vector<Content>>(json);
   if (!blocks) return fail(ErrorKind::invalid, "data did not match any variant of untagged enum UserContent");
   return UserContent(*std::move(blocks));
+}
+
+SharedMessage new_user_message(std::string_view text, std::vector<ImageContent> images) {
+  UserMessage message{.content = SharedText(text), .timestamp = now_ms()};
+  if (!images.empty()) {
+    std::vector<Content> content{TextContent{.text = text}};
+    std::ranges::move(images, std::back_inserter(content));
+    message.content = std::move(content);
+  }
+  return std::make_shared<const AgentMessage>(std::move(message));
 }
 
 AssistantMessage new_failed_assistant_message(std::string_view api, std::string_view provider,

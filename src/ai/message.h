@@ -1,6 +1,7 @@
 // The messages of a conversation. Copies share their texts, so they are cheap whatever they say.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -78,6 +79,10 @@ struct AssistantMessage {
   std::optional<std::string> raw_stop_reason;  // in the service's own words
   std::optional<bool> end_turn;
   int64_t timestamp = 0;
+  /// What a gateway tells of the model's reasoning, which it wants back as it came.
+  std::optional<SharedJson> reasoning_details;
+  /// After a failure: how long the service asks to wait. Not stored.
+  std::chrono::milliseconds asked_wait{0};
 
   static const FieldList fields;
   bool operator==(const AssistantMessage&) const = default;
@@ -121,5 +126,8 @@ struct AgentMessage : std::variant<UserMessage, AssistantMessage, ToolResultMess
 
 /// How lists of messages hold them: a message never changes once it is part of a conversation.
 using SharedMessage = std::shared_ptr<const AgentMessage>;
+
+/// What a person says now. A text alone stays one: some services refuse lists.
+SharedMessage new_user_message(std::string_view text, std::vector<ImageContent> images);
 
 }  // namespace corvid

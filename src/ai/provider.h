@@ -45,6 +45,7 @@ struct StreamOptions {
   CancelToken cancel;
   CacheRetention cache_retention = CacheRetention::short_;
   std::optional<ThinkingLevel> reasoning;  // lowered to what the model supports
+  bool asked_by_program = false;           // its last message isn't what a person has said
 };
 
 /// What the settings say about every request. What is absent stays as it was.

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <unordered_set>
 
+#include "base/half_characters.h"
 #include "base/json_text.h"
 #include "base/text.h"
 
@@ -112,29 +113,6 @@ class Handler {
   std::string refused_key_;
   std::vector<std::unordered_set<std::string>> keys_;
 };
-
-/// The UTF-16 unit of the "\ud83d" that stands there; 0 when none does.
-uint32_t escaped_unit(std::string_view text, size_t at) {
-  constexpr size_t size = 6;
-  if (at + size > text.size() || !text.substr(at).starts_with("\\u")) return 0;
-  uint32_t unit = 0;
-  const char* const end = text.data() + at + size;
-  return std::from_chars(text.data() + at + 2, end, unit, 16).ptr == end ? unit : 0;
-}
-
-/// Programs that count in UTF-16 can cut a text inside a character and write the half that is left. U+FFFD
-/// takes its place, in as many bytes.
-std::string replace_half_characters(std::string text) {
-  const auto begins = [](uint32_t unit) { return unit >= 0xd800 && unit < 0xdc00; };
-  const auto ends = [](uint32_t unit) { return unit >= 0xdc00 && unit < 0xe000; };
-  for (size_t at = text.find('\\'); at != text.npos; at = text.find('\\', at)) {
-    const uint32_t unit = escaped_unit(text, at);
-    const bool whole = begins(unit) && ends(escaped_unit(text, at + 6));
-    if (!whole && (begins(unit) || ends(unit))) text.replace(at + 2, 4, "fffd");
-    at += whole ? 12 : 2;
-  }
-  return text;
-}
 
 std::string describe(const boost::json::error_code& code, std::string_view text, size_t offset) {
   if (code == boost::json::error::too_deep) return "recursion limit exceeded";

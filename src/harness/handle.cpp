@@ -1,24 +1,12 @@
 #include "harness/handle.h"
 
-#include "base/time.h"
 #include "harness/error.h"
 #include "harness/run/context_messages.h"
 
 namespace corvid {
-namespace {
-
-SharedMessage user_message(UserContent content) {
-  return std::make_shared<const AgentMessage>(
-      UserMessage{.content = std::move(content), .timestamp = now_ms()});
-}
-
-}  // namespace
 
 Result<RunOutcome> HarnessHandle::prompt(const std::string& text, std::vector<ImageContent> images) {
-  if (images.empty()) return prompt_messages({user_message(SharedText(text))});
-  std::vector<Content> content{TextContent{.text = text}};
-  std::ranges::move(images, std::back_inserter(content));
-  return prompt_messages({user_message(std::move(content))});
+  return prompt_messages({new_user_message(text, std::move(images))});
 }
 
 Result<RunOutcome> HarnessHandle::prompt_messages(std::vector<SharedMessage> messages) {

@@ -117,6 +117,10 @@ class AgentHarness {
   std::optional<ResumeMarker> take_interrupted_run();
   bool has_interrupted_run() const;
 
+  /// Notes down whether a run that begins lacks a summary that it needs, and tells the same of the run
+  /// before. Only for runs: there is one at a time.
+  bool exchange_lacks_summary(bool lacks_summary) { return std::exchange(lacks_summary_, lacks_summary); }
+
   void prepare_run(const CancelToken& cancel) const;
   void notify(const HarnessNotice& notice) const;
   void emit(const AgentEvent& event) const;
@@ -134,6 +138,7 @@ class AgentHarness {
   MessageQueues queues_;  // under admission_
   Guarded<std::vector<HarnessWarning>> warnings_;
   const CancelToken root_;
+  bool lacks_summary_ = false;
 
   mutable std::mutex mutex_;  // guards what follows
   mutable std::condition_variable changed_;

@@ -13,14 +13,18 @@ namespace {
 
 using namespace std::chrono_literals;
 
+constexpr auto longest_answer = 5s;
+// Counted from the question: a shell that hangs holds up nobody who comes later.
+constexpr auto longest_wait = 2s;
+
 // Start-up files may print something as well.
 constexpr std::string_view mark = "The folders of PATH:";
 
 struct Learned {
   std::mutex mutex;
   std::condition_variable_any changed;
-  bool asking = false;
-  std::string folders;  // each with a ":" in front
+  std::optional<std::chrono::steady_clock::time_point> asked;  // nothing: nobody waits for an answer
+  std::string folders;                                         // each with a ":" in front
 };
 
 Learned& learned() {
@@ -38,7 +42,8 @@ std::string ask_shell(const std::string& shell, const CancelToken& cancel) {
                                .arguments = {"-i", "-c", fmt::format("echo; echo '{}'; printenv PATH", mark)},
                                .directory = home_dir().value_or("/"),
                                .environment = inherited_shell_env()};
-  const auto answer = run_process(command, {.timeout = 5s, .output = 1 << 20, .errors = 0}, cancel);
+  const auto answer =
+      run_process(command, {.timeout = longest_answer, .output = 1 << 20, .errors = 0}, cancel);
   const std::string_view output = answer ? std::string_view(answer->output) : std::string_view();
   const size_t at = output.rfind(fmt::format("\n{}\n", mark));
   if (at == output.npos) return "";
@@ -65,20 +70,22 @@ std::string search_path() {
 void learn_search_path(const std::string& shell, TaskGroup& tasks) {
   {
     const std::lock_guard lock(learned().mutex);
-    learned().asking = true;
+    learned().asked = std::chrono::steady_clock::now();
   }
   tasks.start("ask shell", [shell, &tasks] {
     std::string folders = new_folders(ask_shell(shell, tasks.token()));
     const std::lock_guard lock(learned().mutex);
     learned().folders = std::move(folders);
-    learned().asking = false;
+    learned().asked.reset();
     learned().changed.notify_all();
   });
 }
 
 void await_search_path(const CancelToken& cancel) {
   std::unique_lock lock(learned().mutex);
-  learned().changed.wait(lock, cancel.stop_token(), [] { return !learned().asking; });
+  if (const auto asked = learned().asked)
+    learned().changed.wait_until(lock, cancel.stop_token(), *asked + longest_wait,
+                                 [] { return !learned().asked; });
 }
 
 }  // namespace corvid

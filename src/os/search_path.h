@@ -14,7 +14,8 @@ std::string search_path();
 /// Whoever is started from the desktop's menu lacks what the shell's own start-up files add. This asks it, as
 /// somebody who types there would, in a task that takes a few seconds at most.
 void learn_search_path(const std::string& shell, TaskGroup& tasks);
-/// For whoever starts what people have installed for themselves: returns once the shell has been asked.
+/// For whoever starts what people have installed for themselves: returns once the shell has answered, or has
+/// had time for it.
 void await_search_path(const CancelToken& cancel = CancelToken::none());
 
 }  // namespace corvid

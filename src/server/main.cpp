@@ -1,6 +1,7 @@
 // The program `corvid`: starts the services, serves, and stops when asked to.
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 
 #include "base/log.h"
 #include "base/task.h"
@@ -9,6 +10,7 @@
 #include "core/agent/live_sessions.h"
 #include "core/terminals/shell.h"
 #include "http/server.h"
+#include "http/url.h"
 #include "os/child_guard.h"
 #include "os/env_text.h"
 #include "os/front_process.h"
@@ -20,6 +22,7 @@
 #include "os/spawn.h"
 #include "os/standard_streams.h"
 #include "server/app.h"
+#include "server/auth.h"
 #include "server/command_line.h"
 #include "server/engine/runtime.h"
 #include "server/services.h"
@@ -55,10 +58,19 @@ Result<> start_services(AppState& state, const Cli& cli) {
 
 /// Runs until the token fires.
 void sweep_idle_sessions(AppState& state, const CancelToken& cancel) {
+  // Work leaves small pieces behind, whose room the allocator would keep. To give it back can take a tenth of
+  // a second, in which others wait.
+  constexpr std::clock_t much_work = CLOCKS_PER_SEC / 2;
+  std::clock_t tidied_at = std::clock();
   do {
     for (const IdleSweep sweep : idle_sweeps)
-      for (const std::string& session : sweep(state, state.idle_timeout))
+      for (const std::string& session : sweep(state, state.idle_timeout)) {
         log_info("corvid", "closed an idle agent session", {{"session", session}});
+        tidied_at = 0;
+      }
+    if (std::clock() - tidied_at < much_work || !state.sessions->running_ids().empty()) continue;
+    return_small_blocks();
+    tidied_at = std::clock();
   } while (cancel.sleep_for(sweep_interval));
 }
 
@@ -73,9 +85,32 @@ std::string listen_host(const std::string& hostname) {
   return is_ipv4_address(hostname) || is_ipv6_address(hostname) ? hostname : "127.0.0.1";
 }
 
+bool is_all_addresses(std::string_view host) {
+  return host == "0.0.0.0" || host == "::";
+}
+
 /// Where a browser on this machine finds the server. All addresses together are none.
 std::string browser_address(const http::Server& server, const std::string& host) {
-  return host == "0.0.0.0" || host == "::" ? fmt::format("127.0.0.1:{}", server.port()) : server.address();
+  return is_all_addresses(host) ? fmt::format("127.0.0.1:{}", server.port()) : server.address();
+}
+
+bool is_reached_by_others(const std::string& host) {
+  const auto url = http::parse_url(is_ipv6_address(host) ? "http://[" + host + "]" : "http://" + host);
+  return url && !http::is_loopback(*url);
+}
+
+void tell_about_others(const AppState& state, const std::string& host) {
+  if (!state.reached_by_others) return;
+  std::vector<std::string> addresses;
+  if (is_all_addresses(host))
+    for (const std::string& address : own_ipv4_addresses())
+      if (host_is_allowed(state, {{"Host", address}}))
+        addresses.push_back(fmt::format("http://{}:{}", address, state.port.load()));
+  if (!addresses.empty()) log_info("corvid", "Other machines find it at " + join(addresses, " or "));
+  if (!state.password)
+    log_warn("corvid",
+             "No password is set: whoever reaches this machine can run any command here. NIMBO_WEB_PASSWORD "
+             "sets one");
 }
 
 void report_bind_failure(const Error& error, const http::ServerOptions& options) {
@@ -135,6 +170,7 @@ int serve(const Cli& cli) {
       .handle = [&](http::Request& request) { return app.handle(request); },
       .immediate = [&](const http::Request& request) { return app.immediate(request); },
   };
+  state.reached_by_others = is_reached_by_others(options.host);
   const auto server = http::Server::start(options);
   if (!server) {
     report_bind_failure(server.error(), options);
@@ -146,6 +182,7 @@ int serve(const Cli& cli) {
   write_status_line("listening addr=" + (*server)->address());
   const std::string address = browser_address(**server, options.host);
   log_info("corvid", "Corvid is running at http://" + address);
+  tell_about_others(state, options.host);
   if (options.host != cli.hostname && cli.hostname != "localhost")
     log_warn("corvid", "--hostname takes addresses; a name stands for this machine alone",
              {{"name", cli.hostname}});

@@ -9,7 +9,6 @@
 #include "core/subagents/tools.h"
 #include "os/env_text.h"
 #include "os/file.h"
-#include "os/memory.h"
 #include "os/staging_folder.h"
 #include "server/command_line.h"
 #include "server/engine/worker.h"
@@ -80,10 +79,7 @@ Result<> open_agent_sessions(AppState& state, const Cli&) {
 }
 
 std::vector<std::string> close_idle_agent_sessions(AppState& state, std::chrono::milliseconds timeout) {
-  std::vector<std::string> closed = state.sessions->remove_idle(timeout);
-  // Conversations consist of small pieces, whose room the allocator would keep.
-  if (!closed.empty()) return_small_blocks();
-  return closed;
+  return state.sessions->remove_idle(timeout);
 }
 
 /// Sessions that were only looked at don't count as closed.

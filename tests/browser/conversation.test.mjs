@@ -50,7 +50,7 @@ test('an answer that streams and writes a file, then is steered, stopped, and re
   assert(x + width < 390, 'A long message leaves the buttons in sight, also on a phone');
   await ask('/open/steered');
   for (const each of [page, tab]) {
-    await each.getByText('Two metres, then.').waitFor();
+    await each.getByRole('log').getByText('Two metres, then.').waitFor();
     await each.getByRole('article', { name: 'You' }).getByText('Use metres').waitFor();
   }
   assert.match(JSON.stringify((await bench.requests()).at(-1).body.messages.at(-1)), /Use metres/);
@@ -314,5 +314,36 @@ test('a long reply looks the same while it grows and when it is read again', asy
   await page.reload();
   await see('The fourth reads');
   assert.deepEqual(await look(), growing);
+  assert.deepEqual(bench.faults, []);
+});
+
+test('steps that went well fold into a line once the agent has gone on', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask, see } = bench;
+  const run = (command) => ({ parts: [{ call: 'bash', arguments: { command } }] });
+  const commands = page.getByRole('group', { name: 'Command' });
+  await ask('/script', [
+    ...['echo one', 'echo two', 'false', 'echo four', 'echo five', 'echo six', 'sleep 60'].map(run),
+    { parts: [{ say: 'All is well.' }] },
+  ]);
+  await bench.begin('Check it');
+  await commands.filter({ hasText: /sleep 60.*Running · [1-9]/ }).waitFor();
+  const shown = async () => (await commands.allInnerTexts()).map((text) => /(echo|sleep) \w+|false/.exec(text)?.[0]);
+  assert.deepEqual(await shown(), ['false', 'echo five', 'echo six', 'sleep 60']);
+
+  const line = page.getByRole('button', { name: '3 commands' });
+  await line.click();
+  assert.equal(await commands.count(), 7);
+  await commands.filter({ hasText: 'echo two' }).getByRole('button').click();
+  await line.click();
+  assert.deepEqual(await shown(), ['echo two', 'false', 'echo five', 'echo six', 'sleep 60']);
+
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('FOUR');
+  await see('2 of 2'); // in the command, and in what it said
+  await commands.filter({ hasText: 'echo four' }).waitFor();
+  await page.keyboard.press('Enter');
+  await see('1 of 2');
   assert.deepEqual(bench.faults, []);
 });

@@ -188,6 +188,7 @@ test('a turn with more tools than a page holds is shown whole', async (t) => {
   const bench = await openWorkbench({ prepare: (places) => writeSession(places, 'long', messages) });
   t.after(bench.close);
   await bench.page.goto(bench.url + 'sessions/long');
+  await bench.press('400 searches');
   const cards = bench.page.getByRole('group', { name: 'List' });
   await cards.first().waitFor();
   assert.equal(await cards.filter({ hasText: '1 line' }).count(), calls.length);
@@ -264,7 +265,7 @@ test('a line that falls silent is noticed, and the answer goes on over a new one
   await ask('/open/silent');
   await page.getByText('The connection to corvid is lost.').waitFor({ timeout: 15_000 });
   isDead = false;
-  await page.getByText('It begins here and ends there.').waitFor({ timeout: 8_000 });
+  await page.getByRole('log').getByText('It begins here and ends there.').waitFor({ timeout: 8_000 });
   await page.getByText('The connection to corvid is lost.').waitFor({ state: 'detached' });
   assert.deepEqual(bench.faults, []);
 });
@@ -314,7 +315,7 @@ test('every tab shows the branch that the next message follows', async (t) => {
   await answer('It is heavy.');
   await tab.getByRole('textbox', { name: 'Message' }).fill('Which weight?');
   await tab.getByRole('textbox', { name: 'Message' }).press('Enter');
-  await tab.getByText('It is heavy.').waitFor();
+  await tab.getByRole('log').getByText('It is heavy.').waitFor();
   showEntry();
   assert.deepEqual(bench.faults, []);
 });

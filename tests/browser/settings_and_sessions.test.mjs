@@ -211,7 +211,7 @@ test('the keyboard goes on where it was in the list of sessions, whatever moves 
 
 test('the list says how runs ended that nobody has looked at', async (t) => {
   const reply = (stopReason, content = []) => ({ role: 'assistant', content, stopReason });
-  const asks = reply('toolUse', [{ type: 'toolCall', id: 'a', name: 'bash', arguments: {} }]);
+  const asks = reply('tooluse', [{ type: 'toolCall', id: 'a', name: 'bash', arguments: {} }]);
   const says = (text) => ({ role: 'toolResult', toolCallId: 'a', content: [{ type: 'text', text }] });
   const runs = {
     wren: [[reply('stop')], 'done'],

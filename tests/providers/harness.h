@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "ai/providers/endpoint.h"
 #include "ai/providers/http_provider.h"
 #include "support/model_script.h"
 

@@ -1,6 +1,8 @@
 // What becomes of streams that the scripted model would never send.
 #include <gmock/gmock.h>
 
+#include <regex>
+
 #include "providers/harness.h"
 
 namespace corvid::test {
@@ -64,8 +66,9 @@ TEST_P(OddStream, IsTakenAsItIs) {
                  .constrained_sampling = GrammarSampling{{{GrammarSyntax::openai_lark, "start: /a/"}}}}}};
   auto stream = ask(model, context);
   EXPECT_EQ(tell(stream), test_case.steps);
-  Json content = to_json(*stream.final_message()).at("content");
-  EXPECT_EQ(write_json(content), test_case.content);
+  std::string content = write_json(to_json(*stream.final_message()).at("content"));
+  content = std::regex_replace(content, std::regex("call_[0-9a-f]{16}"), "call_*");  // ids of ours
+  EXPECT_EQ(content, test_case.content);
 }
 
 constexpr std::string_view anthropic = model_api::anthropic_messages;
@@ -103,6 +106,13 @@ const Case cases[] = {
       R"({"type":"message_stop"})"},
      "start error No.",
      "[]"},
+    {anthropic,
+     "FullWindow",
+     {R"({"type":"content_block_start","content_block":{"type":"text","text":"a"}})",
+      R"({"type":"content_block_stop"})",
+      R"({"type":"message_delta","delta":{"stop_reason":"model_context_window_exceeded"}})"},
+     "start text_start text_end done length",
+     R"([{"type":"text","text":"a"}])"},
     {anthropic,
      "UnknownStopReason",
      {R"({"type":"message_delta","delta":{"stop_reason":"bored"}})", R"({"type":"message_stop"})"},
@@ -154,7 +164,33 @@ const Case cases[] = {
      {R"({"choices":[{"delta":{"tool_calls":[{"function":{"name":"ls","arguments":"{}"}}]}}]})",
       R"({"choices":[{"delta":{"tool_calls":[{"function":{"name":"ls","arguments":"{}"}}]},"finish_reason":"stop"}]})"},
      "start toolcall_start {} toolcall_start {} toolcall_end toolcall_end done stop",
-     R"([{"type":"toolCall","id":"","name":"ls","arguments":{}},{"type":"toolCall","id":"","name":"ls","arguments":{}}])"},
+     R"([{"type":"toolCall","id":"call_*","name":"ls","arguments":{}},{"type":"toolCall","id":"call_*","name":"ls","arguments":{}}])"},
+    {completions,
+     "OneNumberAndNoIds",
+     {R"({"choices":[{"delta":{"tool_calls":[{"index":0,"id":"","function":{"name":"read","arguments":"{}"}}]}}]})",
+      R"({"choices":[{"delta":{"tool_calls":[{"index":0,"id":"","function":{"name":"bash","arguments":"{"}}]}}]})",
+      R"({"choices":[{"delta":{"tool_calls":[{"index":0,"function":{"name":"bash","arguments":"}"}}]},"finish_reason":"stop"}]})"},
+     "start toolcall_start {} toolcall_start {} toolcall_end toolcall_end done stop",
+     R"([{"type":"toolCall","id":"call_*","name":"read","arguments":{}},{"type":"toolCall","id":"call_*","name":"bash","arguments":{}}])"},
+    {completions,
+     "HalvesOfCharacters",
+     {R"({"choices":[{"delta":{"content":"a\ud83d"}}]})", R"({"choices":[{"delta":{"content":"\ude00b"}}]})",
+      R"({"choices":[{"delta":{"tool_calls":[{"id":"1","function":{"name":"ls","arguments":"{\"a\":\"\ud83d"}}]}}]})",
+      R"({"choices":[{"delta":{"tool_calls":[{"function":{"arguments":"\ude00\"}"}}]},"finish_reason":"stop"}]})"},
+     "start text_start a\U0001F600b toolcall_start {\"a\":\"\U0001F600\"} text_end toolcall_end done stop",
+     "[{\"type\":\"text\",\"text\":\"a\U0001F600b\"},"
+     "{\"type\":\"toolCall\",\"id\":\"1\",\"name\":\"ls\",\"arguments\":{\"a\":\"\U0001F600\"}}]"},
+    {completions,
+     "Refusal",
+     {R"({"choices":[{"delta":{"content":null,"refusal":"No."},"finish_reason":"stop"}]})"},
+     "start text_start No. text_end done stop",
+     R"([{"type":"text","text":"No."}])"},
+    {completions,
+     "ListsOfParts",
+     {R"({"choices":[{"delta":{"content":[{"type":"thinking","thinking":[{"type":"text","text":"Hm"}]}]}}]})",
+      R"({"choices":[{"delta":{"content":[{"type":"text","text":"Yes"}]},"finish_reason":"stop"}]})"},
+     "start thinking_start Hm text_start Yes text_end thinking_end done stop",
+     R"([{"type":"thinking","thinking":"Hm"},{"type":"text","text":"Yes"}])"},
     {completions,
      "OneBlockOfEachKind",
      {R"({"choices":[{"delta":{"reasoning":"a"}}]})", R"({"choices":[{"delta":{"content":"b"}}]})",
@@ -175,6 +211,11 @@ const Case cases[] = {
      R"([{"type":"text","text":"b"}])"},
     {completions, "Nothing", {}, "start error Stream ended without finish_reason", "[]"},
     {completions, "Error", {R"({"error":{"message":"Overloaded"}})"}, "start error Overloaded", "[]"},
+    {completions,
+     "ErrorOfAGateway",
+     {R"({"choices":[],"error":{"code":502,"message":"Upstream"}})"},
+     "start error http error 502: Upstream",
+     "[]"},
     {completions,
      "NotJson",
      {"done"},

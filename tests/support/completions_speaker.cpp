@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <set>
 
 #include "support/model_protocol.h"
@@ -7,7 +8,11 @@ namespace {
 
 class CompletionsSpeaker final : public Speaker {
  public:
-  explicit CompletionsSpeaker(const Json& request) : request_(request) {}
+  CompletionsSpeaker(const Json& request, std::string_view target)
+      : request_(request),
+        is_mistral_(target.starts_with("http://api.mistral.ai/")),
+        is_google_(target.starts_with("http://generativelanguage.googleapis.com/")),
+        is_openrouter_(target.starts_with("http://openrouter.ai/")) {}
 
   std::string begin() override { return delta({{"role", "assistant"}, {"content", ""}}); }
   std::string begin_block(const Say&) override {
@@ -21,10 +26,15 @@ class CompletionsSpeaker final : public Speaker {
   std::string begin_block(const Call& block) override {
     key_ = "";
     ++call_;
-    return call_delta({{"index", call_},
-                       {"id", block.id},
-                       {"type", "function"},
-                       {"function", {{"name", block.name}, {"arguments", ""}}}});
+    Json call{{"index", call_},
+              {"id", is_mistral_ ? block.id.substr(block.id.size() - 9) : block.id},
+              {"type", "function"},
+              {"function", {{"name", block.name}, {"arguments", ""}}}};
+    if (is_google_) call.get_object()["extra_content"] = signature;
+    std::string details;
+    if (is_openrouter_)
+      for (const Json& detail : sent_details) details += delta({{"reasoning_details", JsonArray{detail}}});
+    return details + call_delta(call);
   }
   std::string piece(std::string_view text) override {
     if (!key_.empty()) return delta({{key_, text}});
@@ -42,9 +52,17 @@ class CompletionsSpeaker final : public Speaker {
   }
 
   std::string find_fault() const override {
+    for (const char* unknown : {"stream_options", "max_completion_tokens"})
+      if (is_mistral_ && find_member(request_, unknown)) return "Extra inputs are not permitted";
     std::set<std::string> open;
+    std::string_view last_role;
+    bool faulty_turn = false;  // only the one that goes on counts
     for (const Json& message : request_.at("messages").as_array()) {
       const std::string_view role = message.at("role").as_string();
+      if (is_mistral_ && role == "user" && last_role == "tool")
+        return "Unexpected role 'user' after role 'tool'";
+      last_role = role;
+      if (role == "user") faulty_turn = false;
       if (role == "tool") {
         if (open.erase(std::string(message.at("tool_call_id").as_string())) == 0)
           return "messages with role 'tool' must be a response to a preceeding message with 'tool_calls'";
@@ -53,16 +71,31 @@ class CompletionsSpeaker final : public Speaker {
       if (!open.empty()) break;
       const Json* calls = find_member(message, "tool_calls");
       if (!calls) continue;
+      faulty_turn |= is_openrouter_ && member_or_null(message, "reasoning_details") != joined_details;
       for (const Json& call : calls->as_array()) {
         const std::string id(call.at("id").as_string());
+        faulty_turn |= is_google_ && member_or_null(call, "extra_content") != signature;
+        if (is_mistral_ && (id.size() != 9 || !std::ranges::all_of(id, isalnum)))
+          return "Tool call id must be a-z, A-Z, 0-9, with a length of 9.";
         if (id.size() > 40) return "tool_calls.id: string too long. Expected a string with maximum length 40";
         open.insert(id);
       }
     }
+    if (faulty_turn) return "Function call is missing a thought_signature or its reasoning details";
     return open.empty() ? "" : "An assistant message with 'tool_calls' must be followed by tool messages";
   }
 
  private:
+  // What these services want back with a model's own calls.
+  static inline const Json signature{{"google", {{"thought_signature", "c2ln"}}}};
+  static inline const JsonArray sent_details{
+      Json{{"type", "reasoning.text"}, {"text", "Let me "}, {"index", 0}},
+      Json{{"type", "reasoning.text"}, {"text", "look"}, {"index", 0}, {"signature", "s"}},
+      Json{{"type", "reasoning.encrypted"}, {"data", "d"}, {"index", 0}, {"format", nullptr}}};
+  static inline const JsonArray joined_details{
+      Json{{"type", "reasoning.text"}, {"text", "Let me look"}, {"index", 0}, {"signature", "s"}},
+      sent_details[2]};
+
   std::string chunk(const JsonArray& choices, const Json& usage) const {
     return sse_event("", {{"id", "chatcmpl-1"},
                           {"object", "chat.completion.chunk"},
@@ -79,14 +112,15 @@ class CompletionsSpeaker final : public Speaker {
   }
 
   const Json request_;
+  const bool is_mistral_, is_google_, is_openrouter_;
   std::string key_;  // of the delta that the block's text goes to; empty for a call
   int call_ = -1;
 };
 
 }  // namespace
 
-std::unique_ptr<Speaker> new_completions_speaker(const Json& request) {
-  return std::make_unique<CompletionsSpeaker>(request);
+std::unique_ptr<Speaker> new_completions_speaker(const Json& request, std::string_view target) {
+  return std::make_unique<CompletionsSpeaker>(request, target);
 }
 
 }  // namespace corvid::test

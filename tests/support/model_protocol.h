@@ -27,7 +27,8 @@ class Speaker {
 };
 
 std::unique_ptr<Speaker> new_anthropic_speaker(const Json& request);
-std::unique_ptr<Speaker> new_completions_speaker(const Json& request);
+/// `target` tells which real service is meant, where the request came through a proxy: some want more.
+std::unique_ptr<Speaker> new_completions_speaker(const Json& request, std::string_view target);
 std::unique_ptr<Speaker> new_responses_speaker(const Json& request);
 
 /// An event as all services send it; without a name when that is empty.

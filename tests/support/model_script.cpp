@@ -14,7 +14,7 @@ std::unique_ptr<Speaker> find_speaker(const RecordedRequest& request) {
   const Json body = parse_json(request.body).value_or(nullptr);
   if (!body.is_object()) return nullptr;
   if (request.target.ends_with("/v1/messages")) return new_anthropic_speaker(body);
-  if (request.target.ends_with("/chat/completions")) return new_completions_speaker(body);
+  if (request.target.ends_with("/chat/completions")) return new_completions_speaker(body, request.target);
   if (request.target.ends_with("/responses")) return new_responses_speaker(body);
   return nullptr;
 }
@@ -23,6 +23,28 @@ Reply refuse(int status, std::string_view message) {
   return {.status = status,
           .headers = {{"Content-Type", "application/json"}},
           .steps = {write_json({{"error", {{"type", "invalid_request_error"}, {"message", message}}}})}};
+}
+
+bool lacks_items(const Json& schema) {
+  if (schema.is_array()) return std::ranges::any_of(schema.get_array(), lacks_items);
+  if (!schema.is_object()) return false;
+  if (string_member(schema, "type") == "array" && !find_member(schema, "items")) return true;
+  return std::ranges::any_of(schema.get_object(),
+                             [](const auto& member) { return lacks_items(member.value()); });
+}
+
+/// Why the services refuse a request for one of its tools; empty when they don't.
+std::string find_faulty_tool(const Json& request) {
+  for (const Json& tool : list_member(request, "tools")) {
+    const Json* own = find_member(tool, "input_schema");  // which is not as strict
+    const Json* function = find_member(tool, "function");
+    const Json& schema = own ? *own : member_or_null(function ? *function : tool, "parameters");
+    if (schema.is_null()) continue;
+    for (const char* key : {"anyOf", "oneOf", "allOf"})
+      if (find_member(schema, key)) return fmt::format("schema does not support {} at the top level", key);
+    if (!own && lacks_items(schema)) return "Invalid schema for function: array schema missing items";
+  }
+  return "";
 }
 
 /// Turns the parts into the steps of the server.
@@ -100,7 +122,9 @@ void ModelScript::allow_faults() const {
 
 Reply ModelScript::operator()(const RecordedRequest& request) const {
   if (const auto speaker = find_speaker(request); speaker && !state_->faults_allowed)
-    if (const std::string fault = speaker->find_fault(); !fault.empty()) return refuse(400, fault);
+    for (const std::string& fault :
+         {speaker->find_fault(), find_faulty_tool(parse_json(request.body).value_or(nullptr))})
+      if (!fault.empty()) return refuse(400, fault);
   const Answer answer = state_->answers.with([](auto& answers) {
     if (answers.next.empty()) return answers.last;
     Answer first = std::move(answers.next.front());

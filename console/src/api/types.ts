@@ -1,5 +1,13 @@
 // What the server answers and sends, written once.
 
+/** Whether a password is set, and whether this browser may pass. */
+export interface Access {
+  enabled: boolean;
+  authenticated: boolean;
+  /** None is set, and other machines can reach the server. */
+  exposed?: boolean;
+}
+
 export interface TextBlock {
   type: 'text';
   text: string;

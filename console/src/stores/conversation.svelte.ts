@@ -21,6 +21,8 @@ export class Conversation {
   /** In dollars, for the whole session. */
   cost = $state(0);
   isRunning = $state(false);
+  /** The words that the agent has said last, since the page follows it. */
+  said = $state('');
   error = $state('');
   /** The session belongs to an engine that doesn't answer. */
   needsOtherBackend = $state(false);
@@ -163,15 +165,15 @@ export class Conversation {
     });
   }
 
-  readOlder(tail = usualTail): Promise<void> {
+  /** Whoever only passes by on a search needs no times. */
+  readOlder(tail = usualTail, isRead = tail === usualTail): Promise<void> {
     const before = this.transcript.edge;
     if (!before) return Promise.resolve();
     this.readingOlder ??= this.attempt(async () => {
       const page = await api.context(this.id, { before, tail });
       if (before !== this.transcript.edge) return;
       this.transcript.takeOlder(page);
-      // Whoever searches passes by.
-      if (tail === usualTail) void this.readTimes(page);
+      if (isRead) void this.readTimes(page);
     }).finally(() => (this.readingOlder = null));
     return this.readingOlder;
   }
@@ -341,8 +343,10 @@ export class Conversation {
       this.setRunning(true);
     }
     this.show(message, false);
+    if (message.role !== 'assistant') return;
+    this.said = textOf(message);
     // A run may take an hour: what it costs shows meanwhile.
-    if (message.role === 'assistant') void this.readState().catch(() => {});
+    void this.readState().catch(() => {});
   }
 
   // What the person asks for.

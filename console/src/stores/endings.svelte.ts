@@ -16,6 +16,9 @@ interface Known {
 const place = 'corvid-endings';
 const dayBefore = () => new Date(Date.now() - 86_400_000).toISOString();
 
+/** Its last words were calls of tools. Programs write the reason in two ways. */
+export const callsTools = ({ stopReason }: Message) => stopReason?.toLowerCase() === 'tooluse';
+
 /** The person stopped it. Its result tells so in its last words only. */
 export const wasCancelled = (content: ToolResult['content'] = []) => {
   const last = content.at(-1);
@@ -26,7 +29,7 @@ function endingOf(last: Message, results: Message[]): Ending {
   if (last.stopReason === 'error') return 'failed';
   const content = results.at(-1)?.content;
   if (last.stopReason === 'aborted' || (Array.isArray(content) && wasCancelled(content))) return 'cancelled';
-  return last.role === 'user' || last.stopReason === 'toolUse' ? 'interrupted' : 'done';
+  return last.role === 'user' || callsTools(last) ? 'interrupted' : 'done';
 }
 
 export class Endings {

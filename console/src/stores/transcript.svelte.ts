@@ -27,7 +27,7 @@ export class ToolRun {
   /** Of a stored result. */
   endedAt: number | null = null;
 
-  constructor(private readonly startedAt: number | null) {}
+  constructor(readonly startedAt: number | null) {}
 
   show(result?: ToolResult | null): void {
     this.result = { content: soundBlocks(result?.content), details: result?.details };
@@ -50,6 +50,9 @@ export class Entry {
   isLost = $state(false);
   /** Of its tool calls, by their ids: some services use the same ones again in later messages. */
   runs = $state.raw<Record<string, ToolRun>>({});
+  readonly calls = $derived(blocksOf(this.message).filter((block) => block.type === 'toolCall'));
+  /** There are words in it, and not only steps. */
+  readonly says = $derived(blocksOf(this.message).some((block) => block.type === 'text' && block.text.trim() !== ''));
   /** The last stored entry that belongs to it: itself, or a tool's result. */
   end: string | null = null;
 
@@ -62,12 +65,11 @@ export class Entry {
     this.id = this.end = id;
   }
 
-  calls(toolCallId: string): boolean {
-    return blocksOf(this.message).some((block) => block.type === 'toolCall' && block.id === toolCallId);
-  }
-
   begin(toolCallId: string): void {
-    this.runs = { ...this.runs, [toolCallId]: new ToolRun(Date.now()) };
+    // Whoever comes later hears of it again.
+    const { timestamp } = this.message;
+    const startedAt = this.id && timestamp ? Math.min(timestamp, Date.now()) : Date.now();
+    this.runs = { ...this.runs, [toolCallId]: new ToolRun(startedAt) };
   }
 
   finish(toolCallId: string, result: ToolResult, isError: boolean): void {
@@ -243,7 +245,7 @@ export class Transcript {
 
   /** The message that asked for a tool. */
   caller(toolCallId: string, entries = this.entries): Entry | undefined {
-    return entries.findLast((entry) => entry.calls(toolCallId));
+    return entries.findLast(({ calls }) => calls.some(({ id }) => id === toolCallId));
   }
 
   takeResult(result: Message, id: string | null, entries = this.entries): void {

@@ -225,10 +225,15 @@ std::vector<std::optional<std::string>> ScriptedProvider::cache_keys() const {
   return script_.with([](const Script& script) { return script.cache_keys; });
 }
 
+std::vector<std::optional<uint64_t>> ScriptedProvider::output_limits() const {
+  return script_.with([](const Script& script) { return script.output_limits; });
+}
+
 AssistantEventStream ScriptedProvider::stream(const Model& model, const ProviderContext& context,
                                               const StreamOptions& options) {
   auto response = script_.with([&](Script& script) {
     script.cache_keys.push_back(options.cache_key);
+    script.output_limits.push_back(options.max_tokens);
     return take_first(script.responses);
   });
   if (!response)

@@ -42,6 +42,7 @@ class ScriptedProvider final : public ModelProvider, public DeferredPoller {
   uint64_t calls() const;
   /// Of each request so far.
   std::vector<std::optional<std::string>> cache_keys() const;
+  std::vector<std::optional<uint64_t>> output_limits() const;
 
   const std::string& name() const override { return name_; }
   const std::vector<Model>& models() const override { return models_; }
@@ -55,6 +56,7 @@ class ScriptedProvider final : public ModelProvider, public DeferredPoller {
     std::deque<ScriptedResponse> responses;
     std::deque<DeferredPollScript> deferred_polls;
     std::vector<std::optional<std::string>> cache_keys;
+    std::vector<std::optional<uint64_t>> output_limits;
   };
 
   const std::string name_ = "faux";

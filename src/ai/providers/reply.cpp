@@ -1,5 +1,8 @@
 #include "ai/providers/reply.h"
 
+#include <algorithm>
+
+#include "ai/http_failure.h"
 #include "base/time.h"
 
 namespace corvid {
@@ -102,10 +105,11 @@ void Reply::finish(const ModelCost& cost) {
   sender_.push_event(terminal_event(std::move(message)));
 }
 
-void Reply::fail(const Error& error) {
+void Reply::fail(const Error& error, std::chrono::milliseconds asked_wait) {
   message.stop_reason = error.kind == ErrorKind::cancelled ? StopReason::aborted : StopReason::error;
   message.error_message =
       request_headers_ ? http::hide_credentials(error.message, *request_headers_) : error.message;
+  message.asked_wait = std::max(asked_wait, find_asked_wait(error.message));
   flush();
   sender_.push_event(terminal_event(std::move(message)));
 }

@@ -1,7 +1,10 @@
 #include "ai/providers/send.h"
 
 #include <algorithm>
+#include <charconv>
+#include <cmath>
 
+#include "ai/http_failure.h"
 #include "base/text.h"
 
 namespace corvid {
@@ -21,18 +24,28 @@ std::string read_error_body(http::ClientResponse& response, bool names_lost_body
   return to_utf8(body);
 }
 
-struct Failure {
-  Error error;
-  bool passing = false;  // another try may help
-};
+// By its headers, or in words. One that names a time of day is taken for none.
+std::chrono::milliseconds asked_wait(const http::Headers& headers, std::string_view body) {
+  constexpr double most = 24 * 3'600'000;
+  constexpr std::pair<std::string_view, double> names[] = {{"retry-after-ms", 1}, {"retry-after", 1000}};
+  for (const auto& [name, unit] : names) {
+    const std::string_view text = trim(headers.get(name));
+    double number = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    if (error == std::errc() && end == text.data() + text.size() && number > 0)
+      return std::chrono::milliseconds(static_cast<int64_t>(std::ceil(std::min(number * unit, most))));
+  }
+  return find_asked_wait(body);
+}
 
-Result<http::ClientResponse, Failure> send_once(const http::ClientRequest& request,
-                                                const SendOptions& options, const CancelToken& cancel) {
+Result<http::ClientResponse, SendError> send_once(const http::ClientRequest& request,
+                                                  const SendOptions& options, const CancelToken& cancel) {
   auto response = http::send(request, cancel);
   if (!response) {
     Error& error = response.error();
-    if (error.kind == ErrorKind::invalid) return std::unexpected(Failure{std::move(error)});
-    return std::unexpected(Failure{{"http error: http transport error: " + error.message}, true});
+    if (error.kind == ErrorKind::invalid) return std::unexpected(SendError{std::move(error)});
+    return std::unexpected(
+        SendError{{"http error: http transport error: " + error.message}, 0, {}, /*passing=*/true});
   }
   const int status = response->status();
   if (status >= 200 && status < 300) return *std::move(response);
@@ -40,8 +53,10 @@ Result<http::ClientResponse, Failure> send_once(const http::ClientRequest& reque
       http::hide_credentials(read_error_body(*response, options.names_lost_body), request.headers);
   const std::string advice =
       status == 401 && !options.refusal_advice.empty() ? "\n" + options.refusal_advice : "";
-  return std::unexpected(Failure{{fmt::format("http error {}: {}{}", status, body, advice)},
-                                 status == 408 || status == 409 || status == 429 || status >= 500});
+  return std::unexpected(SendError{{format_http_failure(status, body + advice)},
+                                   status,
+                                   asked_wait(response->headers(), body),
+                                   status == 408 || status == 409 || status == 429 || status >= 500});
 }
 
 }  // namespace
@@ -50,15 +65,19 @@ std::chrono::milliseconds retry_delay(uint32_t retry) {
   return std::chrono::milliseconds(500 << std::min(retry, 4u));
 }
 
-Result<http::ClientResponse> send_with_retry(const http::ClientRequest& request, const SendOptions& options,
-                                             const CancelToken& cancel) {
+Result<http::ClientResponse, SendError> send_with_retry(const http::ClientRequest& request,
+                                                        const SendOptions& options,
+                                                        const CancelToken& cancel) {
+  constexpr std::chrono::milliseconds longest_pause = std::chrono::minutes(1);
   for (uint32_t retry = 0;; ++retry) {
     auto response = send_once(request, options, cancel);
     const bool again = !response && response.error().passing && retry < options.max_retries;
-    if (cancel.cancelled() || (again && !cancel.sleep_for(retry_delay(retry))))
-      return fail(ErrorKind::cancelled, "abort error: Request aborted");
-    if (response) return *std::move(response);
-    if (!again) return std::unexpected(std::move(response).error().error);
+    const auto pause =
+        again ? std::max(retry_delay(retry), std::min(response.error().asked_wait, longest_pause))
+              : std::chrono::milliseconds(0);
+    if (cancel.cancelled() || (again && !cancel.sleep_for(pause)))
+      return std::unexpected(SendError{{"abort error: Request aborted", ErrorKind::cancelled}});
+    if (!again) return response;
   }
 }
 

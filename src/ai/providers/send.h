@@ -20,11 +20,19 @@ struct SendOptions {
   std::string refusal_advice = {};
 };
 
+/// Why a request got no reply.
+struct SendError : Error {
+  int status = 0;                           // of the refusal, if there was one
+  std::chrono::milliseconds asked_wait{0};  // before the service wants to be asked again
+  bool passing = false;                     // another try may help
+};
+
 /// Gives the first answer with a good status; its body is still to be read. A service that is busy or
-/// out of reach is asked again. Kind invalid: the request can't be sent as it is, and the message is the
-/// bare reason; all other texts are complete. Kind cancelled: the token fired.
-Result<http::ClientResponse> send_with_retry(const http::ClientRequest& request, const SendOptions& options,
-                                             const CancelToken& cancel);
+/// out of reach is asked again, not before the time that it names. Kind invalid: the request can't be sent as
+/// it is, and the message is the bare reason; all other texts are complete. Kind cancelled: the token fired.
+Result<http::ClientResponse, SendError> send_with_retry(const http::ClientRequest& request,
+                                                        const SendOptions& options,
+                                                        const CancelToken& cancel);
 
 /// A POST of JSON with what the options say about time.
 http::ClientRequest json_request(std::string url, http::Headers headers, std::string body,

@@ -37,6 +37,7 @@ Result<std::optional<http::SseEvent>> SseReader::next_event() {
       return fail("the reply doesn't end: it was given up after {} MiB", Reply::size_limit >> 20);
     if (auto event = parser_.next_event()) {
       has_events_ = true;
+      event->data = halves_.join(event->data);
       if (is_foreign_error(*event)) return fail("{}", describe_refusal(to_utf8(event->data)));
       return event;
     }

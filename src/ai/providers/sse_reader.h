@@ -6,6 +6,7 @@
 
 #include "ai/providers/reply.h"
 #include "base/cancel.h"
+#include "base/half_characters.h"
 #include "base/result.h"
 #include "http/client.h"
 #include "http/sse_parser.h"
@@ -27,6 +28,7 @@ class SseReader {
   Reply& reply_;
   const CancelToken cancel_;
   http::SseParser parser_;
+  HalfCharacters halves_;
   // What came before the first event, in case it is no stream at all.
   std::string opening_;
   bool has_events_ = false;

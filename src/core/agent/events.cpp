@@ -5,22 +5,26 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto longest_wait = 50ms;
-constexpr size_t small_reply = 4096;
+constexpr size_t small_reply = 4 << 10, large_reply = 32 << 10;
 
 bool is_piece(const AssistantMessageEvent& event) {
   using enum AssistantEventKind;
   return event.kind == text_delta || event.kind == thinking_delta || event.kind == toolcall_delta;
 }
 
-bool is_long(const AssistantMessage& message) {
+size_t size_of(const AssistantMessage& message) {
   size_t size = 0;
   for (const Content& block : message.content) {
     if (const auto* text = std::get_if<TextContent>(&block)) size += text->text.size();
     if (const auto* thinking = std::get_if<ThinkingContent>(&block)) size += thinking->thinking.size();
     if (const auto* call = std::get_if<ToolCall>(&block)) size += call->arguments.estimate_bytes();
   }
-  return size >= small_reply;
+  return size;
+}
+
+// The longer a reply, the more each event costs. Up to half a second, people see the text move.
+std::chrono::milliseconds longest_wait(size_t reply) {
+  return std::chrono::milliseconds(std::clamp<size_t>(50 * reply / large_reply, 50, 500));
 }
 
 }  // namespace
@@ -29,8 +33,9 @@ void SessionEvents::publish(SessionEvent event) {
   const std::lock_guard lock(mutex_);
   auto* agent_event = std::get_if<AgentEvent>(&event);
   auto* update = agent_event ? std::get_if<MessageUpdateEvent>(agent_event) : nullptr;
-  if (update && is_piece(update->event) && update->event.message && is_long(*update->event.message))
-    return hold_back(std::move(*update));
+  if (update && is_piece(update->event) && update->event.message)
+    if (const size_t size = size_of(*update->event.message); size >= small_reply)
+      return hold_back(std::move(*update), longest_wait(size));
   send_waiting();
   send(std::move(event));
 }
@@ -57,7 +62,7 @@ void SessionEvents::end_backend() {
   over.cancel();
 }
 
-void SessionEvents::hold_back(MessageUpdateEvent update) {
+void SessionEvents::hold_back(MessageUpdateEvent update, std::chrono::milliseconds wait) {
   if (waiting_ && waiting_->event.kind == update.event.kind &&
       waiting_->event.content_index == update.event.content_index) {
     waiting_->event.text += update.event.text;
@@ -69,8 +74,8 @@ void SessionEvents::hold_back(MessageUpdateEvent update) {
   // What waits now may be another piece than the one that the task was started for. It then leaves early.
   if (leaves_soon_) return;
   try {
-    tasks_.start("held event", [this] {
-      tasks_.token().sleep_for(longest_wait);
+    tasks_.start("held event", [this, wait] {
+      tasks_.token().sleep_for(wait);
       const std::lock_guard lock(mutex_);
       leaves_soon_ = false;
       send_waiting();

@@ -17,8 +17,9 @@ class SessionEvents {
  public:
   using Reader = Broadcast<SharedSessionEvent>::Reader;
 
-  /// Once a reply is longer than 4 KiB, pieces of one block that come within 50 ms leave as one event:
-  /// each event shows the whole reply so far, and its cost must not grow with the square of its length.
+  /// Once a reply is longer than 4 KiB, pieces of one block that come within 50 ms leave as one event, and
+  /// beyond 32 KiB within a time that grows with it: each event shows the whole reply so far, and its cost
+  /// must not grow with the square of its length.
   void publish(SessionEvent event);
 
   struct Subscription {
@@ -37,7 +38,7 @@ class SessionEvents {
  private:
   static constexpr size_t usual_room = 512;
 
-  void hold_back(MessageUpdateEvent update);
+  void hold_back(MessageUpdateEvent update, std::chrono::milliseconds wait);
   void send(SessionEvent event);
   void send_waiting();
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "base/time.h"
 #include "core/agent/session_model.h"
 #include "core/agent/session_records.h"
 #include "core/settings/settings.h"
@@ -16,13 +15,6 @@
 
 namespace corvid {
 namespace {
-
-SharedMessage user_message(const std::string& text, std::vector<ImageContent> images) {
-  std::vector<Content> content{TextContent{.text = text}};
-  std::ranges::move(images, std::back_inserter(content));
-  return std::make_shared<const AgentMessage>(
-      UserMessage{.content = std::move(content), .timestamp = now_ms()});
-}
 
 // The one that the branch has used last.
 std::optional<ContextModel> last_model(const SessionStorage& session) {
@@ -196,7 +188,7 @@ Result<bool> NativeBackend::prompt(const std::string& text, std::vector<ImageCon
           [this, text, images = std::move(images)] { return harness_->prompt(text, images); }));
       return false;
     }
-    TRY(enqueue(user_message(text, std::move(images)), queue));
+    TRY(enqueue(new_user_message(text, std::move(images)), queue));
   }
   publish_queues();
   return true;

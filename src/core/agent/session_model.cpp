@@ -1,5 +1,6 @@
 #include "core/agent/session_model.h"
 
+#include "ai/providers/endpoint.h"
 #include "ai/providers/faux.h"
 #include "ai/providers/http_provider.h"
 #include "base/guarded.h"
@@ -29,15 +30,16 @@ class SessionProvider final : public ModelProvider {
                               const StreamOptions& options) override {
     if (model.api == model_api::faux) return scripted_.stream(model, context, options);
     // People change addresses as well as keys, and a new key must not go to the old server.
-    const auto today = find_today(model.id);
-    if (!today) return refuse(model, options, "isn't configured any more. Choose another model.");
-    const auto client = new_http_provider(today->api, {.name = name_});
+    const auto configured = find_today(model.id);
+    if (!configured) return refuse(model, options, "isn't configured any more. Choose another model.");
+    const Model today = as_asked(*configured);
+    const auto client = new_http_provider(today.api, {.name = name_});
     if (!client)
-      return refuse(model, options, fmt::format("speaks \"{}\", which isn't supported", today->api));
+      return refuse(model, options, fmt::format("speaks \"{}\", which isn't supported", today.api));
     StreamOptions with_key = options;
     if (auto key = model_api_key(paths_, name_, model.id, options.cancel))
       use_api_key(with_key, *std::move(key));
-    return client->stream(*today, context, with_key);
+    return client->stream(today, context, with_key);
   }
 
  private:

@@ -120,11 +120,11 @@ std::optional<ApiKey> env_api_key(std::string_view provider) {
   return std::nullopt;
 }
 
-ApiKey account_key(std::string_view provider, std::string token) {
-  ApiKey key{.text = std::move(token),
-             .is_token = true,
-             .advice = fmt::format("The login to {} has run out: sign in again in Settings › Models.",
-                                   provider_display_name(provider))};
+ApiKey account_key(std::string_view provider, AccountToken token) {
+  ApiKey key{.text = std::move(token.text), .is_token = true};
+  if (token.has_run_out)
+    key.advice = fmt::format("The login to {} has run out: sign in again in Settings › Models.",
+                             provider_display_name(provider));
   if (provider == "github-copilot")
     key.headers = {{"Editor-Version", "vscode/1.107.0"},
                    {"Editor-Plugin-Version", "copilot-chat/0.35.0"},
@@ -138,7 +138,7 @@ std::optional<ApiKey> stored_api_key(const AgentPaths& paths, std::string_view p
   const Json* credential = credentials.if_contains(provider);
   if (!credential) return std::nullopt;
   if (string_member(*credential, "type") == "oauth")
-    if (Key token = find_account_token(paths, std::string(provider), *credential, cancel))
+    if (auto token = find_account_token(paths, std::string(provider), *credential, cancel))
       return account_key(provider, *std::move(token));
   const Key text = trimmed_member(*credential, "key");
   const Key key = text ? resolve_api_key_value(*text, cancel) : std::nullopt;

@@ -1,5 +1,7 @@
 #include "core/models/one_shot.h"
 
+#include "ai/http_failure.h"
+#include "ai/providers/endpoint.h"
 #include "ai/providers/http_provider.h"
 #include "base/ids.h"
 #include "base/text.h"
@@ -12,6 +14,7 @@ namespace corvid {
 namespace {
 
 std::unique_ptr<ModelProvider> provider_of(Model& model) {
+  model = as_asked(std::move(model));
   if (auto provider = new_http_provider(model.api, {.name = model.provider})) return provider;
   // Most services understand chat completions beside their own protocol.
   model.api = model_api::openai_completions;
@@ -37,13 +40,10 @@ std::string reword(std::string_view error) {
   };
   for (const auto& [prefix, what] : causes)
     if (skip_prefix(error, prefix)) return fmt::format("{}: {}", what, error);
-  std::string_view rest = error;
-  const bool has_status = skip_prefix(rest, "http error ");
-  const size_t colon = rest.find(": ");
-  const auto status = parse_unsigned(rest.substr(0, colon));
-  if (!has_status || !status || colon == rest.npos) return std::string(error);
-  return fmt::format("provider HTTP {} {}: {}", *status, http::status_reason(static_cast<int>(*status)),
-                     first_chars(rest.substr(colon + 2), 2000));
+  const auto failure = read_http_failure(error);
+  if (!failure) return std::string(error);
+  return fmt::format("provider HTTP {} {}: {}", failure->status, http::status_reason(failure->status),
+                     first_chars(failure->reason, 2000));
 }
 
 }  // namespace
@@ -55,7 +55,8 @@ Result<OneShotAnswer> ask_model(const AgentPaths& paths, Model model, const OneS
   StreamOptions options{.headers = own_headers(model),
                         .max_tokens = question.max_tokens + (model.reasoning ? room_for_thinking : 0),
                         .cancel = cancel,
-                        .cache_retention = CacheRetention::none};
+                        .cache_retention = CacheRetention::none,
+                        .asked_by_program = true};
   if (auto key = model_api_key(paths, model.provider, model.id, cancel))
     use_api_key(options, *std::move(key));
   const UserMessage message{.content = SharedText(question.text), .timestamp = now_ms()};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "ai/providers/anthropic/request.h"
 #include "ai/providers/openai/completions_request.h"
 #include "ai/providers/openai/responses_request.h"
 #include "base/text.h"
@@ -42,6 +43,9 @@ http::Headers credential_headers(const ProviderConnection& connection) {
   http::Headers headers{{"Accept", "application/json"}, {"User-Agent", fmt::format("corvid/{}", version)}};
   if (!connection.key) return headers;
   if (connection.api == model_api::anthropic_messages) headers.add("anthropic-version", "2023-06-01");
+  if (connection.api == model_api::anthropic_messages && connection.key_is_token)
+    if (const auto flag = anthropic::token_flag(connection.base_url); !flag.empty())
+      headers.add("anthropic-beta", std::string(flag));
   if (connection.api == model_api::anthropic_messages && !connection.key_is_token) {
     headers.add("x-api-key", *connection.key);
   } else if (connection.api == "google-generative-ai") {

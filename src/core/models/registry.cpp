@@ -103,7 +103,8 @@ ModelStore make_store(const Models& models, const Settings& settings,
   for (const auto& model : models) {
     const std::string key = fmt::format("{}:{}", model->provider, model->id);
     const auto custom_name = custom_names.find(model->provider);
-    if (speaks_protocol(model->api)) spoken.insert(model_key(model->provider, model->id));
+    if (speaks_protocol(model->api))
+      spoken.insert(model_key(model->provider, model->id));
     store.names[key] = model->name;
     store.thinking_levels[key] = thinking_levels(*model);
     if (!model->thinking_level_map.empty()) store.thinking_level_maps[key] = model->thinking_level_map;

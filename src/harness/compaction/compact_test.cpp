@@ -213,6 +213,21 @@ TEST(Compaction, AModelThatHasThoughtTooLongIsAskedOnceMore) {
   EXPECT_EQ(outcome.entry->as<CompactionEntry>()->summary, SharedText("history"));
 }
 
+// A service refuses a summary that may be longer than its model can write.
+TEST(Compaction, ASummaryIsAskedForWithoutALimitWhereNobodyKnowsTheModels) {
+  HarnessFixture test;
+  ASSERT_TRUE(
+      test.harness.change_settings([](auto& settings) { settings.compaction.keep_recent_tokens = 1; }));
+  AssistantMessage refusal = say("", StopReason::error);
+  refusal.error_message = "http error 400: max_tokens is too large";
+  test.script({say("a"), say("b"), refusal, say("history"), say("prefix")});
+  ASSERT_TRUE(test.harness.prompt("hi"));
+  ASSERT_TRUE(test.harness.prompt("more"));
+  EXPECT_EQ(test.harness.compact().value().outcome, OperationOutcome::completed);
+  EXPECT_THAT(test.provider->output_limits(),
+              testing::ElementsAre(std::nullopt, std::nullopt, 13'107, std::nullopt, 8192));
+}
+
 TEST(Compaction, AFailedSummaryIsToldBeforeARunAndPassedOverInOne) {
   SmallWindow test;
   const std::string long_text(4000, 'x');
@@ -220,6 +235,7 @@ TEST(Compaction, AFailedSummaryIsToldBeforeARunAndPassedOverInOne) {
   long_call.content.insert(long_call.content.begin(), TextContent{.text = long_text});
   AssistantMessage failure = say("", StopReason::error);
   failure.error_message = "no";
+  ASSERT_TRUE(test.harness.change_settings([](auto& settings) { settings.model.max_tokens = 500; }));
   test.script({say("a"), long_call, failure, say("b")});
   ASSERT_TRUE(test.harness.prompt("hi"));
   EXPECT_EQ(test.harness.prompt("call").value().end, RunEnd::completed);
@@ -234,6 +250,11 @@ TEST(Compaction, AFailedSummaryIsToldBeforeARunAndPassedOverInOne) {
     return say("never");
   });
   EXPECT_EQ(test.harness.prompt("stopped").value().end, RunEnd::aborted);
+  // Whoever asks again gets an answer.
+  for (const char* answer : {"first", "second"}) {
+    test.script({failure, say(answer)});
+    EXPECT_EQ(test.harness.prompt("more").value().end, RunEnd::completed);
+  }
 
   test.script({say("c")});
   ASSERT_TRUE(test.harness.set_auto_compaction(false));

@@ -23,7 +23,8 @@ StreamOptions summary_stream_options(const SummarizerContext& context, double sh
   const uint64_t most = context.model.max_tokens;
   StreamOptions options{.max_tokens = most != 0 ? std::min(budget, most) : budget,
                         .cache_key = time_uuid(),  // has nothing in common with the session's requests
-                        .cancel = context.cancel};
+                        .cancel = context.cancel,
+                        .asked_by_program = true};
   if (context.model.reasoning && context.thinking_level != ThinkingLevel::off)
     options.reasoning = context.thinking_level;
   return merge_stream_options(context.stream, std::move(options));
@@ -42,7 +43,7 @@ AssistantMessage stream_summary_with_retry(const ProviderContext& request, const
                                                 StopReason::error,
                                                 "Summarization stream ended without a terminal event", 0);
     if (!retry.will_retry(reply)) return reply;
-    if (!options.cancel.sleep_for(retry.begin_retry())) {
+    if (!options.cancel.sleep_for(retry.begin_retry(reply.asked_wait))) {
       reply.stop_reason = StopReason::aborted;
       reply.error_message.reset();
       return reply;
@@ -74,6 +75,12 @@ Result<Summary> request_summary(const std::string& prompt, const Task& task,
           UserMessage{.content = std::vector<Content>{TextContent{.text = prompt}}, .timestamp = now_ms()})}};
   StreamOptions options = summary_stream_options(context, task.share_of_reserve);
   AssistantMessage reply = stream_summary_with_retry(request, options, context);
+  // Where nobody has entered how much the model can write, this may have been more.
+  if (reply.stop_reason == StopReason::error && context.model.max_tokens == 0 &&
+      !is_retryable_assistant_error(reply)) {
+    options.max_tokens.reset();
+    reply = stream_summary_with_retry(request, options, context);
+  }
   // Its thoughts may have used up what it was allowed to write.
   if (options.reasoning && (reply.stop_reason == StopReason::length || wrote_nothing(reply))) {
     options.reasoning.reset();

@@ -10,14 +10,15 @@ namespace {
 
 // Lower case, as the services and their like word it.
 constexpr std::string_view too_long_errors[] = {
-    "prompt is too long", "context_length_exceeded",
-    "context length",     "context window",
-    "context size",       "input is too long",
-    "input token count",  "maximum prompt length",
-    "too many tokens",    "reduce the length of the messages",
-    "request_too_large",  "http error 413",
-    "prompt token count", "model token limit",
-    "prompt exceeds max", "range of input length",
+    "prompt is too long",   "context_length_exceeded",
+    "context length",       "context window",
+    "context size",         "input is too long",
+    "input token count",    "maximum prompt length",
+    "too many tokens",      "reduce the length of the messages",
+    "request_too_large",    "http error 413",
+    "prompt token count",   "model token limit",
+    "prompt exceeds max",   "range of input length",
+    "exceed context limit",
 };
 
 // The texts that a person or a tool brought: they can be of any length.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "ai/http_failure.h"
 #include "base/text.h"
 #include "harness/compaction/window.h"
 
@@ -33,6 +34,7 @@ constexpr std::string_view passing_errors[] = {
     "524",
     "service unavailable",
     "server error",
+    "server_error",
     "internal error",
     "provider returned error",
     "exceeded request buffer limit while retrying upstream",
@@ -71,20 +73,27 @@ bool is_retryable_assistant_error(const AssistantMessage& reply) {
   if (reply.stop_reason != StopReason::error || !reply.error_message || was_too_long(reply)) return false;
   const std::string error = to_lower(*reply.error_message);
   const auto is_told = [&](std::string_view phrase) { return error.contains(phrase); };
-  return std::ranges::none_of(lasting_errors, is_told) && std::ranges::any_of(passing_errors, is_told);
+  // Google speaks of quota and billing even where only this minute's requests are used up.
+  if (error.contains("please retry in ") && !error.contains("limit: 0,")) return true;
+  if (std::ranges::any_of(lasting_errors, is_told)) return false;
+  // The digits of a request's id can look like any status.
+  const auto failure = read_http_failure(*reply.error_message);
+  const int status = failure ? failure->status : 0;
+  if (status == 401 || status == 402) return false;
+  return status == 408 || status == 409 || status >= 500 || std::ranges::any_of(passing_errors, is_told);
 }
 
 bool RetryBudget::will_retry(const AssistantMessage& reply) const {
   return policy_.enabled && retries_ < policy_.max_retries && is_retryable_assistant_error(reply);
 }
 
-std::chrono::milliseconds RetryBudget::begin_retry() {
+std::chrono::milliseconds RetryBudget::begin_retry(std::chrono::milliseconds asked_wait) {
   std::chrono::milliseconds delay = std::min(policy_.base_delay, policy_.max_delay);
   // Compared before it doubles, so that it can't overflow.
   for (uint32_t i = 0; i < retries_ && delay.count() > 0 && delay < policy_.max_delay; ++i)
     delay = delay > policy_.max_delay / 2 ? policy_.max_delay : delay * 2;
   ++retries_;
-  return delay;
+  return std::max(delay, std::min(asked_wait, policy_.max_delay));
 }
 
 }  // namespace corvid

@@ -15,7 +15,7 @@ struct RetryPolicy {
   std::chrono::milliseconds max_delay{60000};
 };
 
-/// Whether a reply failed for a while only, such as by an overloaded service. Its error text tells.
+/// Whether a reply failed for a while only, such as by an overloaded service. Its status tells, or its text.
 bool is_retryable_assistant_error(const AssistantMessage& reply);
 
 /// The retries of one run, or of one request that belongs to no run.
@@ -29,8 +29,8 @@ class RetryBudget {
   /// Whether this reply failed for a while only, and a retry is left. It never becomes part of the
   /// conversation then.
   bool will_retry(const AssistantMessage& reply) const;
-  /// Takes a retry. Returns the pause before it.
-  std::chrono::milliseconds begin_retry();
+  /// Takes a retry. Returns the pause before it: at least what the service asks for, up to the longest.
+  std::chrono::milliseconds begin_retry(std::chrono::milliseconds asked_wait = {});
 
  private:
   const RetryPolicy policy_;

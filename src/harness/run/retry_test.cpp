@@ -15,12 +15,16 @@ AssistantMessage fail_with(std::string_view error, std::string_view said = "half
 }
 
 TEST(Retry, TellsPassingErrorsFromLastingOnes) {
-  EXPECT_TRUE(is_retryable_assistant_error(fail_with("Overloaded")));
-  EXPECT_TRUE(is_retryable_assistant_error(fail_with("503 Service Unavailable")));
-  EXPECT_TRUE(is_retryable_assistant_error(fail_with("http error 429: Too many tokens, please wait")));
-  EXPECT_FALSE(is_retryable_assistant_error(fail_with("429: insufficient_quota")));
-  EXPECT_FALSE(is_retryable_assistant_error(fail_with("invalid credentials")));
-  EXPECT_FALSE(is_retryable_assistant_error(fail_with("prompt is too long: 250012 tokens")));
+  for (const char* passing :
+       {"Overloaded", "503 Service Unavailable", "http error 429: Too many tokens, please wait",
+        "http error 409: conflict", "http error 408: ", "http error 520: <html>",
+        "http error 429: check your plan and billing details. Please retry in 34s.", "server_error: Sorry"})
+    EXPECT_TRUE(is_retryable_assistant_error(fail_with(passing))) << passing;
+  for (const char* lasting :
+       {"429: insufficient_quota", "invalid credentials", "prompt is too long: 250012 tokens",
+        "http error 401: req_500", "http error 402: 429", "http error 500: billing",
+        "http error 400: input length and `max_tokens` exceed context limit: 199500 + 8192 > 200000"})
+    EXPECT_FALSE(is_retryable_assistant_error(fail_with(lasting))) << lasting;
   EXPECT_FALSE(is_retryable_assistant_error(say("", StopReason::error)));
   AssistantMessage aborted = fail_with("timeout");
   aborted.stop_reason = StopReason::aborted;
@@ -38,6 +42,10 @@ TEST(Retry, PausesDoubleUpToTheirLimit) {
               ElementsAre(milliseconds(1000), milliseconds(2000), milliseconds(3000)));
   EXPECT_THAT(pauses(milliseconds(2000), milliseconds(5)),
               ElementsAre(milliseconds(5), milliseconds(5), milliseconds(5)));
+  RetryBudget budget({.max_delay = milliseconds(30000)});
+  EXPECT_THAT((std::vector{budget.begin_retry(milliseconds(21700)), budget.begin_retry(milliseconds(10)),
+                           budget.begin_retry(milliseconds(90000))}),
+              ElementsAre(milliseconds(21700), milliseconds(4000), milliseconds(30000)));
   EXPECT_EQ(pauses(milliseconds::max() / 2 + milliseconds(1), milliseconds::max())[2], milliseconds::max());
 }
 

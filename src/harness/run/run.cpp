@@ -66,7 +66,9 @@ class Run {
     const auto compacted = TRY(
         compact_if_needed(harness_, operation_, settings, settings.model.context_window, context.messages));
     if (compacted.error && operation_.token().cancelled()) return end({.end = RunEnd::aborted});
-    if (compacted.error) return end({.end = RunEnd::failed, .error = compacted.error});
+    // The question may fit all the same, so whoever asks again gets an answer without one.
+    const bool lacked_summary = harness_.exchange_lacks_summary(compacted.error.has_value());
+    if (compacted.error && !lacked_summary) return end({.end = RunEnd::failed, .error = compacted.error});
     if (compacted.entry) context = TRY(session_.branch_context());
     return converse(settings, std::move(context.messages));
   }

@@ -156,7 +156,7 @@ bool RunHooks::wait_for_retry(const std::vector<SharedMessage>& new_messages) {
   const auto& failed = std::get<AssistantMessage>(*reply);
   std::chrono::milliseconds delay{0};
   if (retry_.will_retry(failed))
-    delay = retry_.begin_retry();
+    delay = retry_.begin_retry(failed.asked_wait);
   else if (will_make_room(failed))
     make_room();
   else

@@ -2,6 +2,7 @@
 import { api } from '../../api/client';
 import type { AppUpdate } from '../../api/types';
 import type { Conversation } from '../../stores/conversation.svelte';
+import { callsTools } from '../../stores/endings.svelte';
 import { equipment } from '../../stores/equipment.svelte';
 import { lastPart } from '../../paths';
 import { openFolder } from '../../stores/folder.svelte';
@@ -107,7 +108,7 @@ function lostAnswer(conversation: Conversation): Offer | null {
   const last = transcript.last;
   if (!agent || isRunning || !last?.id || last.isLive || place !== null || outbox.sending.length > 0) return null;
   const isQuestion = last.message.role === 'user';
-  if (!isQuestion && last.message.stopReason !== 'toolUse') return null;
+  if (!isQuestion && !callsTools(last.message)) return null;
   return {
     id: `lost ${last.id}`,
     text: t(isQuestion ? 'answerLost' : 'answerBroken'),

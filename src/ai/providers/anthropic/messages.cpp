@@ -10,7 +10,7 @@ class MessagesWriter {
   MessagesWriter(JsonWriter& json, const Model& model, std::set<std::string_view> deferred_tools)
       : json_(json), model_(model), deferred_tools_(std::move(deferred_tools)) {}
 
-  size_t write(const std::vector<SharedMessage>& messages) {
+  WrittenMessages write(const std::vector<SharedMessage>& messages) {
     for (size_t i = 0; i < messages.size(); ++i) {
       const AgentMessage& message = *messages[i];
       if (const auto* user = std::get_if<UserMessage>(&message)) write_user(*user);
@@ -24,7 +24,7 @@ class MessagesWriter {
       --i;
       write_results(results);
     }
-    return count_;
+    return written_;
   }
 
   void add_cache_point(const Json& cache_control) {
@@ -58,7 +58,8 @@ class MessagesWriter {
       cache_point_ = cache_point;
       plain_text_ = plain_text;
     } else {
-      ++count_;
+      ++written_.count;
+      written_.end_with_results = false;
       if (role != "user") cache_point_ = 0;
     }
   }
@@ -78,7 +79,8 @@ class MessagesWriter {
       json_.value(text);
       cache_point_ = json_.text().size();
     });
-    ++count_;
+    ++written_.count;
+    written_.end_with_results = false;
   }
 
   void write_reply(const AssistantMessage& reply) {
@@ -134,6 +136,7 @@ class MessagesWriter {
           write_text(text_of(content, joined));
       }
     });
+    written_.end_with_results = cache_point_ == 0;
   }
 
   // A result that loads tools can hold nothing else: false when its content has to follow apart.
@@ -194,7 +197,7 @@ class MessagesWriter {
   JsonWriter& json_;
   const Model& model_;
   std::set<std::string_view> deferred_tools_;
-  size_t count_ = 0;
+  WrittenMessages written_;
   // Where the last message takes the cache point, and where its text begins if it is a plain one; or zero.
   size_t cache_point_ = 0;
   size_t plain_text_ = 0;
@@ -202,15 +205,16 @@ class MessagesWriter {
 
 }  // namespace
 
-size_t write_messages(JsonWriter& json, const Model& model, const std::vector<SharedMessage>& messages,
-                      const Json& cache_control, std::set<std::string_view> deferred_tools) {
+WrittenMessages write_messages(JsonWriter& json, const Model& model,
+                               const std::vector<SharedMessage>& messages, const Json& cache_control,
+                               std::set<std::string_view> deferred_tools) {
   MessagesWriter writer(json, model, std::move(deferred_tools));
-  size_t count = 0;
+  WrittenMessages written;
   json.array([&] {
-    count = writer.write(messages);
+    written = writer.write(messages);
     if (!cache_control.is_null()) writer.add_cache_point(cache_control);
   });
-  return count;
+  return written;
 }
 
 }  // namespace corvid::anthropic

@@ -29,7 +29,7 @@ AssistantEventStream stream(const HttpProviderSettings& settings, const Model& m
     waiting.stop();
     if (!response && response.error().kind == ErrorKind::invalid)
       return reply.fail({"failed to serialize request body: " + response.error().message});
-    if (!response) return reply.fail(response.error());
+    if (!response) return reply.fail(response.error(), response.error().asked_wait);
     if (streaming_disabled()) return read_whole(reply, *response);
     SseReader events(*std::move(response), reply, sender.token());
     read_stream(reply, model.cost, events, diagnostics.get());

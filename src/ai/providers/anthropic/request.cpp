@@ -5,6 +5,7 @@
 
 #include "ai/providers/anthropic/messages.h"
 #include "ai/providers/anthropic/tools.h"
+#include "ai/providers/endpoint.h"
 #include "ai/providers/history.h"
 #include "ai/providers/json_writer.h"
 #include "ai/providers/output_room.h"
@@ -105,14 +106,19 @@ std::string write_body(const Model& model, const ProviderContext& context, const
     if (present) write();
     if (diagnostics) (*diagnostics)[size] = present ? json.text().size() - begin : 4;
   };
+  bool ends_with_results = false;
   json.object([&] {
     json.member("model", model.id);
     section(messages_bytes, true, [&] {
       const FigureTimer timer(diagnostics, convert_messages_ns);
       json.key("messages");
-      const size_t count = write_messages(json, model, messages, cache_point, tools.deferred_names());
-      if (diagnostics) (*diagnostics)[message_count] = count;
+      const auto written = write_messages(json, model, messages, cache_point, tools.deferred_names());
+      ends_with_results = written.end_with_results;
+      if (diagnostics) (*diagnostics)[message_count] = written.count;
     });
+    // The service then marks the last block by itself. Others don't know this.
+    if (ends_with_results && !cache_point.is_null() && maker_at(model.base_url) == Maker::anthropic)
+      json.member("cache_control", cache_point);
     json.member("max_tokens", output.max_tokens);
     json.member("stream", true);
     // The service refuses blank texts.
@@ -191,10 +197,17 @@ http::Headers make_headers(const Model& model, const ProviderContext& context, c
       compat_of<AnthropicMessagesCompat>(model).send_session_affinity_headers.value_or(false))
     headers.add("x-session-affinity", *options.cache_key);
   add_configured_headers(headers, model, options);
+  const std::string_view flag = options.api_key_is_token ? token_flag(model.base_url) : "";
+  if (const std::string flags(headers.get("anthropic-beta")); !flags.contains(flag))
+    headers.set("anthropic-beta", fmt::format("{}{}{}", flags, flags.empty() ? "" : ",", flag));
   return headers;
 }
 
 }  // namespace
+
+std::string_view token_flag(std::string_view base_url) {
+  return maker_at(base_url) == Maker::anthropic ? "oauth-2025-04-20" : "";
+}
 
 bool streaming_disabled() {
   const char* value = std::getenv("RNIMBO_ANTHROPIC_NON_STREAM");

@@ -49,6 +49,25 @@ std::string messages_of(const ProviderContext& context, const Model& model = a_m
   return write_json(body_of(model, context, {.cache_retention = CacheRetention::none}).at("messages"));
 }
 
+// What only the maker's own service understands.
+TEST(AnthropicRequest, TellsItsMakerOfTokensAndMarksResultsThere) {
+  const ProviderContext context{.messages = {reply({ToolCall{"1", "ls"}}), result("1", {TextContent{"x"}})}};
+  const StreamOptions options{.headers = {{"Anthropic-Beta", "mine"}},
+                              .api_key_is_token = true,
+                              .cache_retention = CacheRetention::long_};
+  Model model = a_model();
+  EXPECT_EQ(request_for(model, context, options).headers.get("anthropic-beta"), "mine");
+  EXPECT_FALSE(find_member(body_of(model, context, options), "cache_control"));
+
+  model.base_url = "https://api.anthropic.com";
+  EXPECT_EQ(request_for(model, context, options).headers.get("anthropic-beta"), "mine,oauth-2025-04-20");
+  EXPECT_EQ(write_json(body_of(model, context, options).at("cache_control")),
+            R"({"type":"ephemeral","ttl":"1h"})");
+  EXPECT_FALSE(find_member(body_of(model, {.messages = {user("Hi")}}, options), "cache_control"));
+  EXPECT_FALSE(
+      find_member(body_of(model, context, {.cache_retention = CacheRetention::none}), "cache_control"));
+}
+
 TEST(AnthropicRequest, WritesAConversation) {
   const ProviderContext context{
       .system_prompt = "Be \"brief\".",

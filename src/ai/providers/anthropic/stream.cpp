@@ -164,8 +164,15 @@ void EventMapper::change_message(const Json& event) {
 void EventMapper::set_stop_reason(std::string_view reason, const Json& details) {
   using enum StopReason;
   static constexpr std::pair<std::string_view, StopReason> reasons[] = {
-      {"end_turn", stop},     {"pause_turn", stop}, {"stop_sequence", stop}, {"tool_use", tool_use},
-      {"max_tokens", length}, {"refusal", error},   {"sensitive", error},
+      {"end_turn", stop},
+      {"pause_turn", stop},
+      {"stop_sequence", stop},
+      {"tool_use", tool_use},
+      {"max_tokens", length},
+      {"refusal", error},
+      {"sensitive", error},
+      // Prompt and reply together have filled it.
+      {"model_context_window_exceeded", length},
   };
   AssistantMessage& message = reply_.message;
   message.raw_stop_reason = reason;

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "ai/providers/history.h"
+#include "ai/providers/tool_schema.h"
 #include "ai/strict_schema.h"
 
 namespace corvid::anthropic {
@@ -23,7 +24,9 @@ std::set<std::string_view> find_added_tools(const std::vector<SharedMessage>& me
 }
 
 // What the service reads of a schema; `strict` has precedence where it is given.
-Json input_schema(const Json& parameters, std::optional<Json> strict) {
+Json input_schema(const Json& original, std::optional<Json> strict) {
+  Json flat;
+  const Json& parameters = without_alternatives(original, flat);
   JsonObject schema;
   if (strict) schema = std::move(strict->get_object());
   const auto add = [&](std::string_view key, const Json& missing) {

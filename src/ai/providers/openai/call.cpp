@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "ai/providers/send.h"
+#include "ai/providers/tool_schema.h"
 
 namespace corvid::openai {
 namespace {
@@ -48,24 +49,39 @@ std::optional<http::Headers> make_headers(const HttpProviderSettings& settings, 
   return headers;
 }
 
-AssistantEventStream start_call(
-    std::string_view api, const Model& model, const StreamOptions& options,
-    Result<http::ClientRequest> request,
-    std::function<void(Reply& reply, const Model& model, SseReader& events)> read) {
-  auto receive = [api, model, request = std::move(request), read = std::move(read),
-                  max_retries = options.max_retries.value_or(0),
-                  advice = options.refusal_advice](AssistantEventSender& sender) {
+void add_copilot_headers(http::ClientRequest& request, const Model& model, const ProviderContext& context,
+                         const StreamOptions& options) {
+  if (model.provider != "github-copilot") return;
+  const bool asked = !options.asked_by_program && !context.messages.empty() &&
+                     std::holds_alternative<UserMessage>(*context.messages.back());
+  const auto add = [&](const char* name, const char* value) {
+    if (!request.headers.has(name)) request.headers.add(name, value);
+  };
+  add("X-Initiator", asked ? "user" : "agent");
+  // In a text the quotes would have backslashes.
+  for (const std::string_view picture : {R"("type":"image_url")", R"("type":"input_image")"})
+    if (request.body->contains(picture)) add("Copilot-Vision-Request", "true");
+}
+
+AssistantEventStream start_call(std::string_view api, const Model& model, const StreamOptions& options,
+                                Call call) {
+  auto receive = [api, model, call = std::move(call),
+                  send =
+                      SendOptions{.max_retries = options.max_retries.value_or(0),
+                                  .refusal_advice = options.refusal_advice}](AssistantEventSender& sender) {
     Reply reply(sender, model, api);
-    if (!request) return reply.fail(request.error());
-    reply.hide_credentials_of(request->headers);
-    auto response =
-        send_with_retry(*request, {.max_retries = max_retries, .refusal_advice = advice}, sender.token());
+    if (!call.request) return reply.fail(call.request.error());
+    reply.hide_credentials_of(call.request->headers);
+    auto response = send_with_retry(*call.request, send, sender.token());
+    if (!response && call.change)
+      if (const auto changed = call.change(response.error()))
+        response = send_with_retry(*changed, send, sender.token());
     if (!response && response.error().kind == ErrorKind::invalid)
       return reply.fail({"failed to encode request: " + response.error().message});
-    if (!response) return reply.fail(response.error());
+    if (!response) return reply.fail(response.error(), response.error().asked_wait);
     reply.start();
     SseReader events(*std::move(response), reply, sender.token());
-    read(reply, model, events);
+    call.read(reply, model, events);
   };
   return start_assistant_event_stream("openai reply", options.cancel, std::move(receive));
 }
@@ -85,7 +101,9 @@ void BodyWriter::finish() {
       json_.member(parameter.key(), parameter.value());
 }
 
-void write_parameters(JsonWriter& json, const Json& schema) {
+void write_parameters(JsonWriter& json, const Json& original) {
+  Json flat, with_lists;
+  const Json& schema = with_items(without_alternatives(original, flat), with_lists);
   if (find_member(schema, "type") && find_member(schema, "properties"))
     return json.member("parameters", schema);
   JsonObject complete = schema.is_object() ? schema.get_object() : JsonObject();

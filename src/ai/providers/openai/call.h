@@ -8,6 +8,7 @@
 #include "ai/providers/http_provider.h"
 #include "ai/providers/json_writer.h"
 #include "ai/providers/reply.h"
+#include "ai/providers/send.h"
 #include "ai/providers/sse_reader.h"
 
 namespace corvid::openai {
@@ -17,11 +18,21 @@ namespace corvid::openai {
 std::optional<http::Headers> make_headers(const HttpProviderSettings& settings, const Model& model,
                                           const StreamOptions& options);
 
-/// Sends the request, which may be the reason why there is none, and has its accepted reply read.
-AssistantEventStream start_call(
-    std::string_view api, const Model& model, const StreamOptions& options,
-    Result<http::ClientRequest> request,
-    std::function<void(Reply& reply, const Model& model, SseReader& events)> read);
+/// GitHub Copilot charges for what people ask, not for each step of a task, and reads pictures only when it
+/// is told of them. Other services get nothing.
+void add_copilot_headers(http::ClientRequest& request, const Model& model, const ProviderContext& context,
+                         const StreamOptions& options);
+
+struct Call {
+  /// Or the reason why there is none.
+  Result<http::ClientRequest> request;
+  std::function<void(Reply& reply, const Model& model, SseReader& events)> read;
+  /// What to send when the service refuses that; nothing: to leave it there.
+  std::function<std::optional<http::ClientRequest>(const SendError& refusal)> change = nullptr;
+};
+/// Sends the request and has its accepted reply read.
+AssistantEventStream start_call(std::string_view api, const Model& model, const StreamOptions& options,
+                                Call call);
 
 /// The members of a request's body. The model's own sampling parameters replace those of the same name, and
 /// the others follow at the end.
@@ -42,8 +53,7 @@ class BodyWriter {
   std::vector<std::string_view> replaced_;
 };
 
-/// Writes what a tool takes. The services refuse a schema that lists no properties, as those of tools without
-/// arguments may do, and with it the whole request.
+/// Writes what a tool takes, in a form that the services don't refuse. One without properties lists none.
 void write_parameters(JsonWriter& json, const Json& schema);
 
 /// The same short text for the same long one.

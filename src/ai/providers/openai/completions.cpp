@@ -2,10 +2,15 @@
 
 #include <algorithm>
 #include <deque>
+#include <set>
 
+#include "ai/http_failure.h"
+#include "ai/providers/history.h"
 #include "ai/providers/json_members.h"
 #include "ai/providers/openai/call.h"
 #include "ai/providers/openai/completions_request.h"
+#include "base/guarded.h"
+#include "base/ids.h"
 #include "base/json_scratch.h"
 #include "base/text.h"
 
@@ -57,9 +62,12 @@ class ChunkMapper {
   void finish() {
     if (text_) reply_.end_block(*text_);
     if (thinking_) reply_.end_block(*thinking_);
+    if (!reasoning_details_.empty()) reply_.message.reasoning_details = Json(std::move(reasoning_details_));
     for (const Call& call : calls_) {
-      std::get<ToolCall>(reply_.message.content[call.index]).arguments =
-          ToolArguments::finished(call.arguments);
+      ToolCall& block = std::get<ToolCall>(reply_.message.content[call.index]);
+      block.arguments = ToolArguments::finished(call.arguments);
+      // Some services give none. Its result needs one to refer to.
+      if (is_blank(block.id) && !is_blank(block.name)) block.id = "call_" + random_hex(16);
       reply_.end_block(call.index);
     }
     if (!error_.empty()) return reply_.fail({error_});
@@ -80,34 +88,74 @@ class ChunkMapper {
   };
 
   void apply_delta(const Json& delta) {
-    if (const auto text = string_member(delta, "content"); text && !text->empty())
-      add_text(text_, TextContent(), *text);
+    add_content(member_or_null(delta, "content"));
+    add_content(member_or_null(delta, "refusal"));
+    for (const Json& detail : list_member(delta, "reasoning_details")) add_reasoning_detail(detail);
     for (const std::string_view key : {"reasoning_content", "reasoning", "reasoning_text"}) {
       if (!find_member(delta, key)) continue;
-      if (const auto text = string_member(delta, key); text && !text->empty())
-        add_text(thinking_, ThinkingContent(), *text);
+      add_text(thinking_, ThinkingContent(), string_member(delta, key).value_or(""));
       break;
     }
     if (const Json& calls = member_or_null(delta, "tool_calls"); calls.is_array())
       for (const Json& call : calls.get_array()) grow_call(call);
   }
 
+  // A text, or a list of parts where the model thinks aloud.
+  void add_content(const Json& content) {
+    if (content.is_string()) add_text(text_, TextContent(), content.get_string());
+    if (!content.is_array()) return;
+    for (const Json& part : content.get_array()) {
+      add_content(member_or_null(part, "text"));
+      for (const Json& thought : list_member(part, "thinking"))
+        add_text(thinking_, ThinkingContent(), string_member(thought, "text").value_or(""));
+    }
+  }
+
+  // The service wants them back as they came, but for texts that come in pieces.
+  void add_reasoning_detail(const Json& detail) {
+    for (const std::string_view key : {"text", "summary"}) {
+      const auto piece = string_member(detail, key);
+      Json* const last = reasoning_details_.empty() ? nullptr : &reasoning_details_.back();
+      if (!piece || !last || !string_member(*last, key)) continue;
+      const auto differs = [&](std::string_view key) {
+        return member_or_null(*last, key) != member_or_null(detail, key);
+      };
+      if (differs("type") || differs("index")) continue;
+      // A signature comes with the last piece.
+      for (const auto& member : detail.get_object())
+        if (member.key() != key && !member.value().is_null())
+          last->get_object()[member.key()] = member.value();
+      last->get_object()[key].get_string().append(*piece);
+      return;
+    }
+    reasoning_details_.push_back(detail);
+  }
+
   void add_text(std::optional<size_t>& index, Content block, std::string_view text) {
+    if (text.empty()) return;
     if (!index) index = reply_.begin_block(std::move(block));
     reply_.add_text(*index, text);
   }
 
+  // The last character tells nearly always, and costs nothing.
+  static bool is_whole(std::string_view arguments) {
+    return trim_end(arguments).ends_with('}') && parse_json(arguments).has_value();
+  }
+
   // The call that a piece belongs to. Some services give all calls one number, or none, or not even an id: a
   // name behind whole arguments begins another one then.
-  Call& find_call(std::optional<int64_t> number, std::string_view id, std::string_view name) {
+  Call& find_call(std::optional<int64_t> number, std::string_view id, std::string_view name,
+                  std::string_view piece) {
     const auto known = std::find_if(calls_.rbegin(), calls_.rend(),
                                     [&](const Call& call) { return !number || call.number == number; });
     if (known != calls_.rend()) {
-      const std::string& known_id = std::get<ToolCall>(reply_.message.content[known->index]).id;
-      const bool other_id = !id.empty() && !known_id.empty() && id != known_id;
-      const bool nameless =
-          !number && id.empty() && !name.empty() && parse_json(known->arguments).has_value();
-      if (!nameless && (!other_id || (number && name.empty()))) return *known;
+      const auto& block = std::get<ToolCall>(reply_.message.content[known->index]);
+      const bool other_id = !id.empty() && !block.id.empty() && id != block.id;
+      // Some repeat the name with every piece.
+      const bool next =
+          !name.empty() && (name != block.name || (id.empty() && (!number || !is_blank(piece))));
+      const bool another = next && is_whole(known->arguments);
+      if (!another && (!other_id || (number && name.empty()))) return *known;
     }
     return calls_.emplace_back(Call{number, reply_.begin_block(ToolCall())});
   }
@@ -117,7 +165,7 @@ class ChunkMapper {
     const std::string_view id = string_member(element, "id").value_or(""),
                            name = string_member(function, "name").value_or(""),
                            piece = string_member(function, "arguments").value_or("");
-    Call& call = find_call(integer_member(element, "index"), id, name);
+    Call& call = find_call(integer_member(element, "index"), id, name, piece);
     const size_t index = call.index;
     SharedText& arguments = call.arguments;
     arguments += piece;
@@ -126,6 +174,8 @@ class ChunkMapper {
     if (block.id != id) block.id += id;
     if (block.name != name) block.name += name;
     block.arguments = ToolArguments::unfinished(arguments);
+    if (const Json& extra = member_or_null(element, "extra_content"); !extra.is_null())
+      block.thought_signature = write_json(extra);
     if (!piece.empty()) reply_.add_arguments(index, piece);
   }
 
@@ -148,6 +198,7 @@ class ChunkMapper {
   const Model& model_;
   std::optional<size_t> text_, thinking_;  // where those blocks are
   std::deque<Call> calls_;
+  JsonArray reasoning_details_;
   std::optional<StopReason> stop_reason_;
   std::string error_;  // for the end of the reply
 };
@@ -163,18 +214,65 @@ void read_reply(Reply& reply, const Model& model, SseReader& events) {
     if (data.empty()) continue;
     const auto chunk = scratch.parse((*event)->data);
     if (!chunk) return reply.fail({"failed to parse OpenAI SSE chunk: " + chunk.error().message});
-    if (const auto error = string_member(member_or_null(**chunk, "error"), "message"))
-      return reply.fail({std::string(*error)});
+    const Json& error = member_or_null(**chunk, "error");
+    if (const auto reason = string_member(error, "message")) {
+      // Gateways tell the status that they got behind them.
+      const auto status = integer_member(error, "code");
+      const bool is_status = status && *status >= 400 && *status < 600;
+      return reply.fail(
+          {is_status ? format_http_failure(static_cast<int>(*status), *reason) : std::string(*reason)});
+    }
     mapper.apply(**chunk);
   }
+}
+
+// The models that have refused pictures, by address and id, until the program ends.
+using ModelKeys = std::set<std::pair<std::string, std::string>>;
+Guarded<ModelKeys>& blind_models() {
+  static Guarded<ModelKeys> models;
+  return models;
+}
+
+bool holds_pictures_of_people(const ProviderContext& context) {
+  return std::ranges::any_of(context.messages, [](const SharedMessage& message) {
+    const auto* user = std::get_if<UserMessage>(&*message);
+    const auto* blocks = user ? std::get_if<std::vector<Content>>(&user->content) : nullptr;
+    return blocks && has_images(*blocks);
+  });
+}
+
+// Services say so in many ways, some as if they themselves had failed.
+bool may_mean_pictures(const SendError& refusal) {
+  if (refusal.status >= 500) return to_lower(refusal.message).contains("image");
+  return refusal.status >= 400 && !refusal.passing && refusal.status != 401 && refusal.status != 402;
 }
 
 }  // namespace
 
 AssistantEventStream stream_completions(const HttpProviderSettings& settings, const Model& model,
                                         const ProviderContext& context, const StreamOptions& options) {
-  return start_call(model_api::openai_completions, model, options,
-                    make_completions_request(settings, model, context, options), read_reply);
+  // Whoever entered a model may not have said that it reads pictures. Only the service knows.
+  const bool unsure = !reads_images(model) && holds_pictures_of_people(context);
+  const std::pair key(model.base_url, model.id);
+  const bool blind =
+      unsure && blind_models().with([&](const ModelKeys& models) { return models.contains(key); });
+  Call call{.request = make_completions_request(settings, model, context, options,
+                                                blind ? UnreadPictures::noted : UnreadPictures::sent),
+            .read = read_reply};
+  if (unsure && !blind) {
+    const auto refused = std::make_shared<bool>(false);
+    call.change = [=](const SendError& refusal) -> std::optional<http::ClientRequest> {
+      if (!may_mean_pictures(refusal)) return std::nullopt;
+      auto request = make_completions_request(settings, model, context, options, UnreadPictures::noted);
+      *refused = request.has_value();
+      return request ? std::optional(*std::move(request)) : std::nullopt;
+    };
+    call.read = [=](Reply& reply, const Model& model, SseReader& events) {
+      if (*refused) blind_models().with([&](ModelKeys& models) { models.insert(key); });
+      read_reply(reply, model, events);
+    };
+  }
+  return start_call(model_api::openai_completions, model, options, std::move(call));
 }
 
 }  // namespace corvid::openai

@@ -1,7 +1,9 @@
 #include "ai/providers/openai/completions_request.h"
 
 #include <algorithm>
+#include <cctype>
 
+#include "ai/providers/endpoint.h"
 #include "ai/providers/history.h"
 #include "ai/providers/openai/call.h"
 #include "ai/providers/output_room.h"
@@ -12,15 +14,23 @@
 namespace corvid::openai {
 namespace {
 
-// The service takes no longer ones.
-std::string short_call_id(const std::string& id) {
-  return id.size() <= 40 ? id : "call_" + short_text_hash(id);
+// Services take no longer ones, and Mistral's own only what looks like its own.
+std::string short_call_id(const std::string& id, Maker maker) {
+  if (maker != Maker::mistral) return id.size() <= 40 ? id : "call_" + short_text_hash(id);
+  constexpr size_t size = 9;
+  const bool fits =
+      id.size() == size && std::ranges::all_of(id, [](unsigned char c) { return std::isalnum(c); });
+  return fits ? id : (short_text_hash(id) + std::string(size, '0')).substr(0, size);
 }
 
 class MessagesWriter {
  public:
-  MessagesWriter(JsonWriter& json, const Model& model)
-      : json_(json), model_(model), compat_(compat_of<OpenaiCompletionsCompat>(model)) {}
+  MessagesWriter(JsonWriter& json, const Model& model, UnreadPictures pictures)
+      : json_(json),
+        model_(model),
+        compat_(compat_of<OpenaiCompletionsCompat>(model)),
+        maker_(maker_at(model.base_url)),
+        pictures_(pictures) {}
 
   void write(const ProviderContext& context) {
     if (context.system_prompt && !context.system_prompt->empty())
@@ -74,7 +84,11 @@ class MessagesWriter {
     json_.object([&] {
       json_.member("role", "user");
       json_.array("content", [&] {
-        const auto& content = std::get<std::vector<Content>>(message.content);
+        const auto& original = std::get<std::vector<Content>>(message.content);
+        std::vector<Content> replaced;
+        const auto& content = pictures_ == UnreadPictures::sent
+                                  ? original
+                                  : readable_content(model_, original, omitted_image, replaced);
         for (const Content& block : content) {
           if (is_needless(block, content)) continue;
           if (const auto* text = std::get_if<TextContent>(&block)) write_text_part(text->text);
@@ -85,6 +99,7 @@ class MessagesWriter {
   }
 
   void write_reply(const AssistantMessage& reply) {
+    own_reply_ = is_own_reply(reply, model_);
     // The calls of a failed reply never got a result.
     const auto calls = reply_failed(reply) ? std::vector<ToolCall>() : collect_tool_calls(reply.content);
     std::string joined;
@@ -102,6 +117,8 @@ class MessagesWriter {
       else
         json_.value(text);
       if (!calls.empty()) write_calls(calls);
+      if (own_reply_ && reply.reasoning_details && !reply_failed(reply))
+        json_.member("reasoning_details", **reply.reasoning_details);
       if (compat_.requires_reasoning_content.value_or(false))
         json_.member("reasoning_content", join_thinking(reply.content));
     });
@@ -127,12 +144,21 @@ class MessagesWriter {
     });
   }
 
+  // As the service takes it. What the model itself has named goes back unchanged.
+  std::string sent_id(const std::string& id) const {
+    return short_call_id(own_reply_ ? id : sanitize_call_id(std::string_view(id).substr(0, id.find('|'))),
+                         maker_);
+  }
+
   void write_calls(const std::vector<ToolCall>& calls) {
     json_.array("tool_calls", [&] {
       for (const ToolCall& call : calls)
         json_.object([&] {
-          json_.member("id", short_call_id(call.id));
+          json_.member("id", sent_id(call.id));
           json_.member("type", "function");
+          if (own_reply_ && call.thought_signature)
+            if (const auto extra = parse_json(*call.thought_signature); extra && extra->is_object())
+              json_.member("extra_content", *extra);
           json_.object("function", [&] {
             json_.member("name", call.name);
             json_.member("arguments", write_json(object_arguments(call)));
@@ -147,7 +173,7 @@ class MessagesWriter {
     if (text.empty()) text = has_images(result.content) ? "(see attached image)" : "(no tool output)";
     json_.object([&] {
       json_.member("role", "tool");
-      json_.member("tool_call_id", short_call_id(result.tool_call_id));
+      json_.member("tool_call_id", sent_id(result.tool_call_id));
       json_.member("content", text);
       if (compat_.requires_tool_result_name.value_or(false) && !result.tool_name.empty())
         json_.member("name", result.tool_name);
@@ -175,7 +201,10 @@ class MessagesWriter {
   JsonWriter& json_;
   const Model& model_;
   const OpenaiCompletionsCompat& compat_;
+  const Maker maker_;
+  const UnreadPictures pictures_;
   std::vector<const ImageContent*> result_images_;  // of the results since the last reply
+  bool own_reply_ = false;                          // whether this model wrote the latest one
   bool after_result_ = false;
 };
 
@@ -201,13 +230,14 @@ void write_thinking(BodyWriter& body, const Model& model, const StreamOptions& o
       body.add("reasoning_effort", *effort);
 }
 
-std::string write_body(const Model& model, const ProviderContext& context, const StreamOptions& options) {
+std::string write_body(const Model& model, const ProviderContext& context, const StreamOptions& options,
+                       UnreadPictures pictures) {
   const auto& compat = compat_of<OpenaiCompletionsCompat>(model);
   JsonWriter json;
   BodyWriter body(json, model.sampling_params);
   json.object([&] {
     body.add("model", model.id);
-    if (body.begin("messages")) json.array([&] { MessagesWriter(json, model).write(context); });
+    if (body.begin("messages")) json.array([&] { MessagesWriter(json, model, pictures).write(context); });
     body.add("stream", true);
     if (compat.supports_usage_in_streaming.value_or(true))
       body.add("stream_options", Json{{"include_usage", true}});
@@ -242,7 +272,9 @@ std::string completions_url(std::string_view base) {
   base = base.substr(0, base.find_last_not_of('/') + 1);
   constexpr std::string_view endpoint = "/chat/completions";
   if (base.ends_with(endpoint)) return std::string(base);
-  const std::string_view last = base.substr(base.rfind('/') + 1);
+  std::string_view versions = base;
+  if (versions.ends_with("/openai")) versions.remove_suffix(7);
+  const std::string_view last = versions.substr(versions.rfind('/') + 1);
   const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
   const bool versioned =
       last.size() >= 2 && last[0] == 'v' && is_digit(last[1]) && sanitize_call_id(last) == last;
@@ -251,12 +283,14 @@ std::string completions_url(std::string_view base) {
 
 Result<http::ClientRequest> make_completions_request(const HttpProviderSettings& settings, const Model& model,
                                                      const ProviderContext& context,
-                                                     const StreamOptions& options) {
+                                                     const StreamOptions& options, UnreadPictures pictures) {
   auto headers = make_headers(settings, model, options);
   if (!headers) return fail("No API key for provider: {}", model.provider);
   http::ensure_user_agent_header(*headers);
-  return json_request(completions_url(model.base_url), *std::move(headers),
-                      write_body(model, context, options), options);
+  auto request = json_request(completions_url(model.base_url), *std::move(headers),
+                              write_body(model, context, options, pictures), options);
+  add_copilot_headers(request, model, context, options);
+  return request;
 }
 
 }  // namespace corvid::openai

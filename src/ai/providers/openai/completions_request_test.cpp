@@ -92,12 +92,68 @@ TEST(CompletionsRequest, FindsTheEndpoint) {
       {"http://host/api", "http://host/api/v1/chat/completions"},
       {"http://host/vx", "http://host/vx/v1/chat/completions"},
       {"http://host/chat/completions/", "http://host/chat/completions"},
+      {"http://host/v1beta/openai/", "http://host/v1beta/openai/chat/completions"},
+      {"http://host/openai", "http://host/openai/v1/chat/completions"},
   };
   Model model = a_model();
   for (const auto& [base, url] : cases) {
     model.base_url = base;
     EXPECT_EQ(make_completions_request({.api_key = "k"}, model, {}, {})->url, url);
   }
+}
+
+TEST(CompletionsRequest, GivesBackOnlyItsOwnIdsAndSignatures) {
+  const Json details = parse_json(R"([{"type":"reasoning.encrypted","data":"d"}])").value();
+  const auto sent_for = [&](std::string_view writer, std::string_view base_url) {
+    Model model = a_model();
+    model.base_url = base_url;
+    const ProviderContext context{
+        .messages = {
+            message(AssistantMessage{.content = {ToolCall{.id = "functions.ls:0|fc_1",
+                                                          .name = "ls",
+                                                          .thought_signature = R"({"google":{"a":1}})"},
+                                                 ToolCall{"aB3456789", "ls"}},
+                                     .api = "openai-completions",
+                                     .provider = "p",
+                                     .model = std::string(writer),
+                                     .reasoning_details = details}),
+            message(
+                ToolResultMessage{.tool_call_id = "functions.ls:0|fc_1", .content = {TextContent{"x"}}})}};
+    const Json messages = parse_json(*make_completions_request({.api_key = "k"}, model, context, {})->body)
+                              .value()
+                              .at("messages");
+    std::string ids;
+    for (const Json& call : messages.at(0).at("tool_calls").as_array()) {
+      ids.append(call.at("id").as_string()).append(" ");
+      if (const Json* extra = find_member(call, "extra_content")) ids += write_json(*extra) + " ";
+    }
+    for (const Json& result : {messages.at(1), messages.at(2)})
+      ids.append(result.at("tool_call_id").as_string()).append(" ");
+    return ids + write_json(member_or_null(messages.at(0), "reasoning_details"));
+  };
+  EXPECT_EQ(sent_for("m", "http://host"),
+            R"(functions.ls:0|fc_1 {"google":{"a":1}} aB3456789 functions.ls:0|fc_1 aB3456789 )"
+            R"([{"type":"reasoning.encrypted","data":"d"}])");
+  EXPECT_EQ(sent_for("other", "http://host"), "functions_ls_0 aB3456789 functions_ls_0 aB3456789 null");
+  EXPECT_THAT(sent_for("other", "http://api.mistral.ai/v1"),
+              testing::MatchesRegex("([0-9a-z]{9}) aB3456789 [0-9a-z]{9} aB3456789 null"));
+}
+
+// It charges for questions, and refuses pictures that it wasn't told of.
+TEST(CompletionsRequest, TellsCopilotWhoAsksAndWhatItHolds) {
+  Model model = a_model();
+  const auto headers_for = [&](const ProviderContext& context) {
+    const auto request = make_completions_request({.api_key = "k"}, model, context, {});
+    return fmt::format("{} {}", request->headers.get("x-initiator"),
+                       request->headers.get("copilot-vision-request"));
+  };
+  const SharedMessage asked = message(UserMessage{SharedText(R"("type":"image_url")")});
+  EXPECT_EQ(headers_for({.messages = {asked}}), " ");
+  model.provider = "github-copilot";
+  EXPECT_EQ(headers_for({.messages = {asked}}), "user ");
+  ProviderContext at_work = conversation;
+  at_work.messages.resize(3);
+  EXPECT_EQ(headers_for(at_work), "agent true");
 }
 
 TEST(CompletionsRequest, AsksForCredentials) {

@@ -269,7 +269,7 @@ AssistantEventStream stream_responses(const HttpProviderSettings& settings, cons
     read_reply(reply, events, EventMapper(reply, model, text_tools));
   };
   return start_call(model_api::openai_responses, model, options,
-                    make_responses_request(settings, model, context, options), read);
+                    {make_responses_request(settings, model, context, options), read});
 }
 
 }  // namespace corvid::openai

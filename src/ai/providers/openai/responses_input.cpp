@@ -109,8 +109,13 @@ class InputWriter {
   void write_reply(const AssistantMessage& reply) {
     const Origin origin = origin_of(reply, model_);
     const Content* const answer_end = reply.content.data() + size_with_answer(reply.content);
+    // The service refuses a text that it knows by its id without the reasoning that led to it.
+    bool keeps_ids = true;
+    for (const Content& block : reply.content)
+      if (const auto* thinking = std::get_if<ThinkingContent>(&block); thinking && &block < answer_end)
+        keeps_ids &= origin == Origin::same_model && can_go_back(*thinking);
     for (const Content& block : reply.content) {
-      if (const auto* text = std::get_if<TextContent>(&block)) write_text(*text);
+      if (const auto* text = std::get_if<TextContent>(&block)) write_text(*text, keeps_ids);
       if (const auto* thinking = std::get_if<ThinkingContent>(&block))
         write_thinking(*thinking, origin == Origin::same_model && &block < answer_end);
       if (const auto* call = std::get_if<ToolCall>(&block)) write_call(*call, origin);
@@ -123,8 +128,9 @@ class InputWriter {
                       : fmt::format("msg_nimbo_{}_{}", replies_, block);
   }
 
-  void write_text(const TextContent& block) {
-    std::string id = next_message_id();
+  void write_text(const TextContent& block, bool keeps_id) {
+    const std::string new_id = next_message_id();
+    std::string id = new_id;
     std::string phase;
     if (block.text_signature && !block.text_signature->empty()) {
       id = block.text_signature->str();
@@ -136,7 +142,7 @@ class InputWriter {
         if (phase != "commentary" && phase != "final_answer") phase.clear();
       }
     }
-    write_message(block.text, id, phase);
+    write_message(block.text, keeps_id ? id : new_id, phase);
   }
 
   void write_message(std::string_view text, std::string_view id, std::string_view phase) {
@@ -159,12 +165,16 @@ class InputWriter {
   void write_thinking(const ThinkingContent& block, bool as_it_came) {
     if (!as_it_came) {
       if (!block.redacted && !is_blank(block.thinking)) write_message(block.thinking, next_message_id(), "");
-    } else if (block.thinking_signature) {
+    } else if (can_go_back(block)) {
       const Json item = parse_json(*block.thinking_signature).value_or(nullptr);
-      // Without its content it is only a name for what the service has not stored: see `include`.
-      const bool known = model_.reasoning || find_member(item, "encrypted_content");
-      if (string_member(item, "type") == "reasoning" && known) json_.value(item);
+      if (string_member(item, "type") == "reasoning") json_.value(item);
     }
+  }
+
+  // Without its content it is only a name for what the service has not stored: see `include`.
+  bool can_go_back(const ThinkingContent& block) const {
+    return block.thinking_signature &&
+           (model_.reasoning || block.thinking_signature->view().contains(R"("encrypted_content":)"));
   }
 
   void write_call(const ToolCall& call, Origin origin) {

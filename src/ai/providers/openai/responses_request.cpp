@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "ai/providers/endpoint.h"
 #include "ai/providers/history.h"
 #include "ai/providers/openai/call.h"
 #include "ai/providers/output_room.h"
@@ -33,7 +34,10 @@ void write_tool(JsonWriter& json, const Model& model, const Tool& tool, bool tak
       json.member("format", grammar_format(std::get<GrammarSampling>(*tool.constrained_sampling)));
     else
       write_parameters(json, strict_schema ? *strict_schema : *tool.parameters);
-    if (strict_schema) json.member("strict", true);
+    if (strict_schema)
+      json.member("strict", true);
+    else if (!takes_text && maker_at(model.base_url) == Maker::openai)
+      json.member("strict", false);  // OpenAI's own service takes silence for a yes
   });
 }
 
@@ -84,8 +88,10 @@ Result<http::ClientRequest> make_responses_request(const HttpProviderSettings& s
                                                    const StreamOptions& options) {
   auto headers = make_headers(settings, model, options);
   if (!headers) return fail("No API key");
-  return json_request(responses_url(model.base_url), *std::move(headers), write_body(model, context, options),
-                      options);
+  auto request = json_request(responses_url(model.base_url), *std::move(headers),
+                              write_body(model, context, options), options);
+  add_copilot_headers(request, model, context, options);
+  return request;
 }
 
 }  // namespace corvid::openai

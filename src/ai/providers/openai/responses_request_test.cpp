@@ -88,6 +88,37 @@ TEST(ResponsesRequest, LeavesOutReasoningThatLedToNothing) {
   EXPECT_EQ(input.at(1).at("type"), "function_call");
 }
 
+// The service knows a text by its id, and refuses it without the reasoning that led to it.
+TEST(ResponsesRequest, NamesTextsAnewWithoutTheirReasoning) {
+  const auto id_for = [](std::string_view model, std::vector<Content> thinking) {
+    thinking.push_back(TextContent{"I", R"({"v":1,"id":"msg"})"});
+    const ProviderContext context{.messages = {reply(std::move(thinking), "p", model)}};
+    const auto request = make_responses_request({.api_key = "k"}, a_model(), context, {});
+    return std::string(parse_json(*request->body).value().at("input").as_array().back().at("id").as_string());
+  };
+  const ThinkingContent thinking{"", R"({"type":"reasoning","id":"rs"})"};
+  EXPECT_EQ(id_for("m", {thinking}), "msg");
+  EXPECT_EQ(id_for("other", {thinking}), "msg_nimbo_0");
+  EXPECT_EQ(id_for("other", {}), "msg");
+}
+
+// Silence means that a tool's schema is strict there, and the model fills in what it would leave out.
+TEST(ResponsesRequest, TellsOpenaiWhichToolsAreNotStrict) {
+  Model model = a_model();
+  const ProviderContext context{.tools = {{.name = "ls"}, tools[0], tools[1]}};
+  const auto strict = [&] {
+    const auto request = make_responses_request({.api_key = "k"}, model, context, {});
+    const Json body = parse_json(*request->body).value();
+    std::string told;
+    for (const Json& tool : body.at("tools").as_array())
+      told += write_json(member_or_null(tool, "strict")) + " ";
+    return told;
+  };
+  EXPECT_EQ(strict(), "null null true ");
+  model.base_url = "https://api.openai.com/v1";
+  EXPECT_EQ(strict(), "false null true ");
+}
+
 TEST(ResponsesRequest, GivesCallsTheIdsThatTheServiceKnows) {
   struct Case {
     std::string id, provider, model, tool, expected;

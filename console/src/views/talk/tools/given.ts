@@ -45,7 +45,7 @@ export function countFound({ output }: Call): string {
 }
 
 /** The lines of an edit's patch, without what names its files. */
-export function changedLines({ details, state }: Call): string[] {
+export function changedLines({ details, state }: Pick<Call, 'details' | 'state'>): string[] {
   const patch = (details as { patch?: unknown } | null | undefined)?.patch;
   if (state === 'failed' || typeof patch !== 'string') return [];
   const isHead = (line: string) => /^(---|\+\+\+|diff |index |===)/.test(line);
@@ -53,4 +53,16 @@ export function changedLines({ details, state }: Call): string[] {
     .trimEnd()
     .split('\n')
     .filter((line) => !isHead(line));
+}
+
+export function countChanges(call: Pick<Call, 'details' | 'state'>): { added: number; removed: number } {
+  const count = (sign: string) => changedLines(call).filter((line) => line.startsWith(sign)).length;
+  return { added: count('+'), removed: count('-') };
+}
+
+export function duration(milliseconds: number): string {
+  const seconds = milliseconds / 1000;
+  if (seconds < 10 && !Number.isInteger(seconds)) return `${seconds.toFixed(1)} s`;
+  const whole = Math.round(seconds);
+  return whole < 60 ? `${whole} s` : `${Math.floor(whole / 60)} min ${whole % 60} s`;
 }

@@ -1,0 +1,17 @@
+// Tool schemas as services take them. For one that they refuse, they refuse the whole request.
+#pragma once
+
+#include "base/json.h"
+
+namespace corvid {
+
+// Both give the schema itself unless it has to change; `changed` holds the new one then.
+
+/// With the properties of all, where the schema consists of alternatives or of parts at its top. What all
+/// alternatives require is required.
+const Json& without_alternatives(const Json& schema, Json& changed);
+
+/// With `items` in each list, also deep inside.
+const Json& with_items(const Json& schema, Json& changed);
+
+}  // namespace corvid

@@ -1,0 +1,107 @@
+// What single services want, each as the scripted server plays it when it is asked in their place.
+#include <gmock/gmock.h>
+
+#include "http/proxy.h"
+#include "providers/harness.h"
+
+namespace corvid::test {
+namespace {
+
+class RealServices : public testing::Test {
+ protected:
+  ~RealServices() override { http::set_process_http_proxy(std::nullopt); }
+
+  void reach_through(const ModelServer& server) { http::set_process_http_proxy(server.url()); }
+};
+
+SharedMessage answer(std::string_view id, std::string_view text) {
+  return std::make_shared<const AgentMessage>(
+      ToolResultMessage{.tool_call_id = std::string(id), .tool_name = "ls", .content = {TextContent{text}}});
+}
+
+TEST_F(RealServices, GetBackWhatTheyWantWithTheirCalls) {
+  const std::pair<std::string_view, std::string> services[] = {
+      {"google-generative-ai", "http://generativelanguage.googleapis.com/v1beta"},
+      {"mistral-conversations", "http://api.mistral.ai"},
+      {model_api::openai_completions, "http://openrouter.ai/api/v1"},
+  };
+  for (const auto& [api, url] : services) {
+    SCOPED_TRACE(url);
+    ModelScript script({ModelReply{{Call{"ls", "{}"}}}});
+    script.set_last_answer(ModelReply{{Say{"done"}}});
+    const ModelServer server(script);
+    reach_through(server);
+    const Model model = as_asked(model_at(api, url));
+    ProviderContext context{.messages = {user_says("Hello")}};
+    const auto reply = ask(model, context).final_message();
+    ASSERT_EQ(reply->stop_reason, StopReason::tool_use) << reply->error_message.value_or("");
+
+    // As it is read from the session's file.
+    const auto stored = from_json<AssistantMessage>(to_json(*reply)).value();
+    const std::string id = collect_tool_calls(stored.content).at(0).id;
+    context.messages.push_back(std::make_shared<const AgentMessage>(stored));
+    context.messages.push_back(answer(id, "a"));
+    EXPECT_EQ(ask(model, context).final_message()->error_message, std::nullopt);
+    context.messages.push_back(user_says("And now?"));
+    EXPECT_EQ(ask(model, context).final_message()->error_message, std::nullopt);
+  }
+}
+
+TEST_F(RealServices, TakeToolsWhateverTheirSchemasSay) {
+  const Json odd = parse_json(R"({"anyOf":[{"properties":{"ids":{"type":"array"}}},{"$ref":"#/$defs/a"}],)"
+                              R"("$defs":{"a":{"properties":{"name":{"type":"string"}}}}})")
+                       .value();
+  ModelScript script;
+  script.set_last_answer(ModelReply{{Say{"done"}}});
+  const ModelServer server(script);
+  for (const std::string_view api : all_apis) {
+    const ProviderContext context{.messages = {user_says("Hello")},
+                                  .tools = {{.name = "odd", .parameters = odd}}};
+    EXPECT_EQ(ask(model_at(api, server.url("")), context).final_message()->error_message, std::nullopt)
+        << api;
+    const auto sent = server.request(server.request_count() - 1);
+    EXPECT_THAT(sent->body, testing::AllOf(testing::HasSubstr("ids"), testing::HasSubstr("name")));
+  }
+}
+
+// Nobody has said that the model reads pictures. Only its service knows.
+TEST_F(RealServices, GetNotesInPlaceOfPicturesThatTheyRefuse) {
+  std::vector<std::string> asked;
+  const ModelServer server([&](const RecordedRequest& request) {
+    const bool picture = request.body.contains("image_url");
+    asked.push_back(picture ? "picture" : request.body.contains("image omitted") ? "note" : "text");
+    if (picture) return Reply{.status = 404, .steps = {"No endpoints found that support image input"}};
+    return tell({{Say{"fine"}}}, request);
+  });
+  Model model = model_at(model_api::openai_completions, server.url(""));
+  model.input = {InputModality::text};
+  const SharedMessage picture = new_user_message("Look", {{"AA", "image/png"}});
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(ask(model, {.messages = {picture}}).final_message()->error_message, std::nullopt);
+  }
+  EXPECT_THAT(asked, testing::ElementsAre("picture", "note", "note"));
+}
+
+TEST_F(RealServices, SayHowLongTheyWantToBeLeftAlone) {
+  struct Case {
+    http::Headers headers;
+    std::string body;
+    int64_t ms;
+  };
+  const Case cases[] = {
+      {{{"retry-after", "30"}}, "", 30'000},
+      {{{"retry-after", "30"}, {"retry-after-ms", "1500.2"}}, "", 1501},
+      {{{"retry-after", "Wed, 21 Oct 2026 07:28:00 GMT"}}, "Please try again in 21.7s", 21'700},
+      {{}, "Too many requests", 0},
+  };
+  for (const std::string_view api : all_apis)
+    for (const Case& test_case : cases) {
+      const ModelServer server(Reply{.status = 429, .headers = test_case.headers, .steps = {test_case.body}});
+      const auto reply =
+          ask(model_at(api, server.url("")), {.messages = {user_says("Hello")}}).final_message();
+      EXPECT_EQ(reply->asked_wait.count(), test_case.ms) << api << " " << test_case.body;
+    }
+}
+
+}  // namespace
+}  // namespace corvid::test
