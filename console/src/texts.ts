@@ -25,6 +25,7 @@ export const texts = {
   moveEdge: ['Move this edge', '移动此边界', '移動此邊界'],
   toSessions: ['Back to the sessions', '返回会话', '返回工作階段'],
   toMessage: ['Go to the message box', '转到消息框', '前往訊息框'],
+  putBack: ['Put back', '还原', '還原'],
   changes: ['Changes', '更改', '變更'],
   files: ['Files', '文件', '檔案'],
   terminal: ['Terminal', '终端', '終端機'],
