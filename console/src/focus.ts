@@ -9,15 +9,20 @@ export async function catchFocus(find: () => HTMLElement | null | undefined): Pr
   if (document.activeElement === document.body) find()?.focus({ preventScroll: true });
 }
 
+/** Only the newest wish counts: two views may open at once. */
+let giveUp = () => {};
+
 /**
  * Takes the keyboard to what is only just being loaded. Returns how to give up, which also happens after a while, and
  * when the person goes elsewhere.
  */
 export function focusWhenThere(find: () => HTMLElement | null | undefined): () => void {
+  giveUp();
   const before = document.activeElement;
   const observer = new MutationObserver(look);
   const stop = () => observer.disconnect();
   const wait = setTimeout(stop, 5000);
+  giveUp = stop;
   function look() {
     // Rows of lists are there before they are seen.
     const first = find();

@@ -25,6 +25,7 @@ export const texts = {
   moveEdge: ['Move this edge', '移动此边界', '移動此邊界'],
   toSessions: ['Back to the sessions', '返回会话', '返回工作階段'],
   toMessage: ['Go to the message box', '转到消息框', '前往訊息框'],
+  putBack: ['Put back', '还原', '還原'],
   changes: ['Changes', '更改', '變更'],
   files: ['Files', '文件', '檔案'],
   terminal: ['Terminal', '终端', '終端機'],
@@ -41,6 +42,17 @@ export const texts = {
   ],
   downloaded: ['Saved as {0}', '已保存为 {0}', '已儲存為 {0}'],
   notDownloaded: ['The file could not be saved.', '文件未能保存。', '檔案無法儲存。'],
+
+  noSocket: [
+    'A proxy before corvid lets no WebSocket through. Replies and terminals appear only once it does.',
+    'corvid 前面的代理拦截了 WebSocket 连接。放行之后才能显示回复和终端。',
+    'corvid 前面的 Proxy 伺服器攔截了 WebSocket 連線。放行之後才能顯示回覆和終端機。',
+  ],
+  refusedBefore: [
+    'The server before corvid refused this ({0})',
+    'corvid 前面的服务器拒绝了此请求（{0}）',
+    'corvid 前面的伺服器拒絕了此要求（{0}）',
+  ],
 
   unreachable: [
     'corvid cannot be reached. Is it running?',
@@ -70,7 +82,7 @@ export const texts = {
   medium: ['medium', '中', '中'],
   high: ['high', '高', '高'],
   xhigh: ['very high', '很高', '很高'],
-  max: ['as much as possible', '最高', '最高'],
+  max: ['maximum', '最高', '最高'],
 
   prompt: ['Message', '消息', '訊息'],
   promptHint: ['Ask, or say what to change', '提问，或说明要修改什么', '提問，或說明要修改什麼'],
@@ -87,7 +99,7 @@ export const texts = {
   takeBack: ['Take back', '收回', '收回'],
   attach: ['Add images', '添加图片', '加入圖片'],
   noImage: [
-    '{0} is no PNG, JPEG, GIF or WebP image.',
+    "{0} isn't a PNG, JPEG, GIF or WebP image.",
     '{0} 不是 PNG、JPEG、GIF 或 WebP 图片。',
     '{0} 不是 PNG、JPEG、GIF 或 WebP 圖片。',
   ],
@@ -112,7 +124,7 @@ export const texts = {
     '回答达到长度上限。可以要求继续。',
     '回答達到長度上限。可以要求繼續。',
   ],
-  saidNothing: ['The model answered nothing.', '模型没有作答。', '模型沒有作答。'],
+  saidNothing: ['The model sent an empty reply.', '模型没有作答。', '模型沒有作答。'],
   lost: [
     'Interrupted. The agent does not remember this part.',
     '已中断。智能体不记得这一部分。',
@@ -127,7 +139,7 @@ export const texts = {
   goOn: ['Go on', '继续', '繼續'],
   tryAgain: ['Try again', '重试', '重試'],
   answerLost: ['This question has no answer.', '这个问题没有得到回答。', '這個問題沒有得到回答。'],
-  answerBroken: ['The answer broke off.', '回答中断了。', '回答中斷了。'],
+  answerBroken: ['The answer was cut off.', '回答中断了。', '回答中斷了。'],
   askAgain: ['Ask again', '再问一次', '再問一次'],
   dismiss: ['Not now', '暂不', '暫不'],
   goOnText: ['Please go on.', '请继续。', '請繼續。'],
@@ -271,17 +283,17 @@ export const texts = {
   skills: ['Skills', '技能', '技能'],
   packages: ['Packages', '软件包', '套件'],
   mcpServers: ['MCP servers', 'MCP 服务器', 'MCP 伺服器'],
-  equipmentChanged: ['Tools have changed since this began.', '工具在此对话开始后已更改。', '工具在此對話開始後已變更。'],
-  takeOver: ['Take them over', '采用更改', '採用變更'],
+  equipmentChanged: ['The tools have changed.', '工具在此对话开始后已更改。', '工具在此對話開始後已變更。'],
+  takeOver: ['Use the new ones', '采用更改', '採用變更'],
   projectUnused: [
-    '{0} brings settings, skills or servers along. They are not used yet.',
+    '{0} has its own settings, skills or servers. They are not used yet.',
     '{0} 自带设置、技能或服务器，尚未使用。',
     '{0} 自帶設定、技能或伺服器，尚未使用。',
   ],
   useThem: ['Use them', '使用', '使用'],
   serversMissing: ['No connection to: {0}', '无法连接：{0}', '無法連線：{0}'],
   connecting: ['Waiting for the MCP server {0}', '正在等待 MCP 服务器 {0}', '正在等候 MCP 伺服器 {0}'],
-  newRelease: ['corvid {0} is there.', 'corvid {0} 已发布。', 'corvid {0} 已發布。'],
+  newRelease: ['corvid {0} is available.', 'corvid {0} 已发布。', 'corvid {0} 已發布。'],
   seeRelease: ['See what is new', '查看新内容', '查看新內容'],
   providers: ['Providers', '提供商', '供應商'],
   usage: ['What is left', '剩余额度', '剩餘額度'],
@@ -343,7 +355,7 @@ export const texts = {
     '使用 {0} 及其所有子資料夾自帶的設定、技能和伺服器，包括日後新增的',
   ],
   trustStarts: ['This starts: {0}', '这会启动：{0}', '這會啟動：{0}'],
-  trustNothing: ['{0} brings none along.', '{0} 没有自带设置。', '{0} 沒有自帶設定。'],
+  trustNothing: ['{0} has none.', '{0} 没有自带设置。', '{0} 沒有自帶設定。'],
 
   engine: ['Engine', '引擎', '引擎'],
   engineOfNew: ['New sessions run in', '新会话运行于', '新工作階段執行於'],
@@ -370,6 +382,11 @@ export const texts = {
   password: ['Password', '密码', '密碼'],
   login: ['Log in', '登录', '登入'],
   logout: ['Log out', '退出登录', '登出'],
+  exposed: [
+    'None is set: whoever reaches this machine can run any command here. Start corvid with a password in NIMBO_WEB_PASSWORD.',
+    '未设置密码：能访问这台机器的任何人都可以在此运行任意命令。请在 NIMBO_WEB_PASSWORD 中设置密码后启动 corvid。',
+    '未設定密碼：能連到這台機器的任何人都可以在此執行任意指令。請在 NIMBO_WEB_PASSWORD 中設定密碼後啟動 corvid。',
+  ],
   noPassword: [
     'None is set. It is needed only to open the console to other machines.',
     '未设置。仅在向其他机器开放控制台时才需要。',

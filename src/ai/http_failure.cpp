@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 
 #include "base/text.h"
 
@@ -22,12 +23,13 @@ std::optional<HttpFailure> read_http_failure(std::string_view error) {
 }
 
 std::chrono::milliseconds find_asked_wait(std::string_view text) {
-  constexpr std::string_view phrase = "try again in ";
+  constexpr std::string_view phrases[] = {"try again in ", "retry in "};
   constexpr std::pair<std::string_view, double> units[] = {
       {"ms", 1}, {"s", 1000}, {"m", 60'000}, {"h", 3'600'000}};
-  const size_t found = text.find(phrase);
-  if (found == text.npos) return {};
-  text.remove_prefix(found + phrase.size());
+  const auto phrase =
+      std::ranges::find_if(phrases, [&](std::string_view phrase) { return text.contains(phrase); });
+  if (phrase == std::end(phrases)) return {};
+  text.remove_prefix(text.find(*phrase) + phrase->size());
   constexpr double most = 24 * 3'600'000;
   double wait = 0;
   while (wait < most) {
@@ -43,7 +45,7 @@ std::chrono::milliseconds find_asked_wait(std::string_view text) {
     text.remove_prefix(unit->first.size());
     wait += number * unit->second;
   }
-  return std::chrono::milliseconds(static_cast<int64_t>(std::min(wait, most)));
+  return std::chrono::milliseconds(static_cast<int64_t>(std::ceil(std::min(wait, most))));
 }
 
 }  // namespace corvid

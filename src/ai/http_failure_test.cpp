@@ -9,6 +9,7 @@ TEST(HttpFailure, FindsTheWaitThatATextNames) {
   const std::pair<std::string_view, int64_t> cases[] = {
       {"Rate limit reached. Please try again in 21.7s. Visit", 21700},
       {"try again in 900ms", 900},
+      {"Please retry in 34.074824224s.", 34075},
       {"try again in 1m30s.", 90000},
       {"try again in 2 minutes", 120000},
       {"try again in 999999999h", 24 * 3'600'000},

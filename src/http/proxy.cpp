@@ -23,6 +23,15 @@ std::string first_variable(std::initializer_list<const char*> names) {
   return "";
 }
 
+/// One on another machine can't reach this one, and would only learn the keys. One on this machine may want
+/// to see everything.
+std::string configured_proxy(const Url& url) {
+  std::string address = get_process_http_proxy().value_or("");
+  const auto proxy = parse_url(address);
+  if (is_loopback(url) && !(proxy && is_loopback(*proxy))) address.clear();
+  return address;
+}
+
 constexpr std::string_view architecture =
 #if defined(__x86_64__)
     "x86_64";
@@ -64,7 +73,7 @@ bool has_env_proxy() {
 ProxyChoice choose_proxy(const Url& url) {
   ProxyChoice choice{.exceptions = first_variable({"no_proxy", "NO_PROXY"})};
   if (!has_env_proxy())
-    choice.address = get_process_http_proxy().value_or("");
+    choice.address = configured_proxy(url);
   else if (is_loopback(url))
     return {};
   else if (url.scheme == "https")

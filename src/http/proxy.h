@@ -22,8 +22,8 @@ void set_process_http_proxy(std::optional<std::string> proxy);
 /// Whether an environment variable such as `https_proxy` is set; the configured proxy then rests.
 bool has_env_proxy();
 
-/// The proxy for a request to that URL that starts now; empty: none. The environment's are for the world
-/// outside: this machine itself is reached without them.
+/// The proxy for a request to that URL that starts now; empty: none. This machine itself is reached without
+/// one, unless the configured proxy runs here, too.
 struct ProxyChoice {
   std::string address;
   std::string exceptions;  // hosts reached without it, as `no_proxy` lists them

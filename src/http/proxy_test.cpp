@@ -60,7 +60,9 @@ TEST_F(ProxyVariables, WinOverTheConfiguredProxy) {
 TEST_F(ProxyVariables, AreForOtherMachines) {
   const auto local = {"http://localhost:11434", "http://127.1.2.3/v1", "http://[::1]:8080",
                       "http://a.localhost"};
-  for (const char* url : local) EXPECT_EQ(proxy_for(url).address, "http://configured") << url;
+  for (const char* url : local) EXPECT_EQ(proxy_for(url).address, "") << url;
+  set_process_http_proxy("http://localhost:3128");
+  for (const char* url : local) EXPECT_EQ(proxy_for(url).address, "http://localhost:3128") << url;
   setenv("http_proxy", "http://proxy", 1);
   for (const char* url : local) EXPECT_EQ(proxy_for(url).address, "") << url;
   EXPECT_EQ(proxy_for("http://127.example").address, "http://proxy");

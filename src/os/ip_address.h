@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 namespace corvid {
 
@@ -9,5 +10,8 @@ namespace corvid {
 bool is_ipv4_address(const std::string& text);
 /// Without brackets.
 bool is_ipv6_address(const std::string& text);
+
+/// This machine's addresses in its networks, by which others reach it.
+std::vector<std::string> own_ipv4_addresses();
 
 }  // namespace corvid

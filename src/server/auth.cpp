@@ -139,17 +139,14 @@ void end_login(AppState& state, const http::Request& request) {
 
 std::optional<http::Response> access_guard(AppState& state, http::Request& request) {
   if (!host_is_allowed(state, request.headers)) {
-    tell_refusal(state,
-                 "Refused a request, since its host isn't known. NIMBO_WEB_ALLOWED_HOSTS with this name lets "
-                 "it in",
+    tell_refusal(state, "Refused a request for a host that isn't allowed. NIMBO_WEB_ALLOWED_HOSTS lets it in",
                  "host", host_name(request.headers.get("Host")));
     return json_error_response(403, "Untrusted host");
   }
   if (!origin_is_allowed(request.headers)) {
     tell_refusal(
         state,
-        "Refused a request from a page of another origin. If that is a proxy before this server, have "
-        "it pass `Host` on as it came",
+        "Refused a request from a page of another origin. A proxy in between must pass `Host` on unchanged",
         "origin", request.headers.get("Origin"));
     return json_error_response(403, "Untrusted origin");
   }

@@ -10,6 +10,7 @@
 #include "core/agent/live_sessions.h"
 #include "core/terminals/shell.h"
 #include "http/server.h"
+#include "http/url.h"
 #include "os/child_guard.h"
 #include "os/env_text.h"
 #include "os/file_claim.h"
@@ -22,6 +23,7 @@
 #include "os/spawn.h"
 #include "os/standard_streams.h"
 #include "server/app.h"
+#include "server/auth.h"
 #include "server/command_line.h"
 #include "server/engine/runtime.h"
 #include "server/services.h"
@@ -84,9 +86,32 @@ std::string listen_host(const std::string& hostname) {
   return is_ipv4_address(hostname) || is_ipv6_address(hostname) ? hostname : "127.0.0.1";
 }
 
+bool is_all_addresses(std::string_view host) {
+  return host == "0.0.0.0" || host == "::";
+}
+
 /// Where a browser on this machine finds the server. All addresses together are none.
 std::string browser_address(const http::Server& server, const std::string& host) {
-  return host == "0.0.0.0" || host == "::" ? fmt::format("127.0.0.1:{}", server.port()) : server.address();
+  return is_all_addresses(host) ? fmt::format("127.0.0.1:{}", server.port()) : server.address();
+}
+
+bool is_reached_by_others(const std::string& host) {
+  const auto url = http::parse_url(is_ipv6_address(host) ? "http://[" + host + "]" : "http://" + host);
+  return url && !http::is_loopback(*url);
+}
+
+void tell_about_others(const AppState& state, const std::string& host) {
+  if (!state.reached_by_others) return;
+  std::vector<std::string> addresses;
+  if (is_all_addresses(host))
+    for (const std::string& address : own_ipv4_addresses())
+      if (host_is_allowed(state, {{"Host", address}}))
+        addresses.push_back(fmt::format("http://{}:{}", address, state.port.load()));
+  if (!addresses.empty()) log_info("corvid", "Other machines find it at " + join(addresses, " or "));
+  if (!state.password)
+    log_warn("corvid",
+             "No password is set: whoever reaches this machine can run any command here. NIMBO_WEB_PASSWORD "
+             "sets one");
 }
 
 void report_bind_failure(const Error& error, const http::ServerOptions& options) {
@@ -146,6 +171,7 @@ int serve(const Cli& cli) {
       .handle = [&](http::Request& request) { return app.handle(request); },
       .immediate = [&](const http::Request& request) { return app.immediate(request); },
   };
+  state.reached_by_others = is_reached_by_others(options.host);
   const auto server = http::Server::start(options);
   if (!server) {
     report_bind_failure(server.error(), options);
@@ -157,6 +183,7 @@ int serve(const Cli& cli) {
   write_status_line("listening addr=" + (*server)->address());
   const std::string address = browser_address(**server, options.host);
   log_info("corvid", "Corvid is running at http://" + address);
+  tell_about_others(state, options.host);
   if (options.host != cli.hostname && cli.hostname != "localhost")
     log_warn("corvid", "--hostname takes addresses; a name stands for this machine alone",
              {{"name", cli.hostname}});

@@ -87,6 +87,7 @@ struct AppState {
   int64_t started_at_ms = 0;
   std::chrono::milliseconds idle_timeout{0};  // 0: idle sessions stay open
   std::atomic<uint16_t> port = 0;             // the listening socket's, once it is bound
+  bool reached_by_others = false;             // it takes connections from other machines
   std::unique_ptr<LiveSessions> sessions;     // those that somebody works on
   std::unique_ptr<Subagents> subagents;       // and those that work for others
   std::unique_ptr<StreamHub> streams;

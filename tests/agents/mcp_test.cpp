@@ -244,6 +244,17 @@ TEST_F(McpTest, AnAddressThatOnlyAsksUsRunsOutOfTime) {
   EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(10));
 }
 
+TEST_F(McpTest, AListOfToolsEndsSomewhere) {
+  const std::string page(5 << 20, 'x');
+  const ModelServer server([&](const RecordedRequest& request) -> Reply {
+    const Json tool{{"name", "t"}, {"description", page}};
+    return {.steps = {write_json({{"result", {{"tools", {tool}}, {"nextCursor", request.body}}}})}};
+  });
+  const auto client = McpClient::open({.url = server.url("/")}, {});
+  EXPECT_EQ((*client)->list_tools(CancelToken::none()).error().kind, ErrorKind::too_large);
+  EXPECT_EQ(server.request_count(), 4);
+}
+
 TEST_F(McpTest, ALoginOutlivesItsFirstToken) {
   const ModelServer login([](const RecordedRequest& request) -> Reply {
     const std::string host = "http://" + std::string(request.header("host"));

@@ -125,7 +125,7 @@ test('who saves and types on finds each word where it was typed', async (t) => {
   await keyboard.press('Alt+u');
   await keyboard.press('Control+s');
   await isSaved(changes);
-  await changes.getByRole('button', { name: 'station.ts' }).getByText('1').waitFor({ state: 'detached' });
+  await changes.getByRole('button', { name: 'station.ts' }).getByText('+1').waitFor({ state: 'detached' });
   assert.equal(readFileSync(station, 'utf8'), body);
   await keyboard.type('// ');
   await keyboard.press('Control+s');
@@ -159,6 +159,36 @@ test('one key leads from change to change, and on into the next file', async (t)
     await page.keyboard.press(key);
     await line.filter({ hasText: text }).waitFor();
   }
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a terminal takes letters that two keys make, and is replayed as wide as it was', async (t) => {
+  const bench = await openWorkbench({ prepare });
+  await showChanges(t, bench);
+  const { page } = bench;
+  await page.keyboard.press('Alt+r');
+  const terminal = page.getByRole('region', { name: 'Terminal' });
+  await page.waitForFunction(() => document.activeElement?.matches('.xterm-helper-textarea'));
+  await page.keyboard.type('clear; echo caf');
+  // As Firefox tells it.
+  await page.evaluate(() => {
+    const keys = document.activeElement;
+    const tell = (Kind, name, more) => keys.dispatchEvent(new Kind(name, { bubbles: true, composed: true, ...more }));
+    tell(KeyboardEvent, 'keydown', { key: 'Dead' });
+    tell(CompositionEvent, 'compositionstart');
+    tell(KeyboardEvent, 'keydown', { key: '\u00E9', keyCode: 69, isComposing: true });
+    tell(CompositionEvent, 'compositionend', { data: '' });
+    tell(InputEvent, 'input', { data: '\u00E9', inputType: 'insertText' });
+  });
+  // More than a line, and back to where it began.
+  await page.keyboard.type("; printf 'a%.0s' $(seq $((COLUMNS + 5))); printf '\\r\\e[A='; sleep 99\n");
+  await terminal.getByText(/^=a+/).waitFor();
+  const wider = await page.context().newPage();
+  await wider.setViewportSize({ width: 1900, height: 900 });
+  await wider.goto(page.url());
+  const replayed = wider.getByRole('region', { name: 'Terminal' });
+  await replayed.getByText(/^=a+/).waitFor();
+  await replayed.getByText(/^caf\u00E9\s*$/).waitFor();
   assert.deepEqual(bench.faults, []);
 });
 
@@ -239,9 +269,15 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   await page.keyboard.press('Enter');
   const build = files.getByRole('button', { name: 'build', exact: true });
   await build.click();
-  writeFileSync(join(project, 'build/guide.md'), 'See [the station](../station.ts).');
+  const far = '<img src="https://example.org/far.png" alt="Far">';
+  const guide = `<div align="center">\n\nSee [the station](../station.ts).\n\n![Sign](../sign.svg) ${far}\n</div>`;
+  writeFileSync(join(project, 'build/guide.md'), guide);
+  writeFileSync(join(project, 'sign.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>');
   await files.getByRole('button', { name: 'guide.md' }).click();
   await press('Preview');
+  await files.getByRole('link', { name: 'Far' }).waitFor();
+  assert.equal(await files.getByText('align').count(), 0);
+  await page.waitForFunction(() => document.querySelector('img[alt=Sign]').naturalWidth > 0);
   await files.getByRole('link', { name: 'the station' }).click();
   await files.getByRole('textbox', { name: /station.ts/ }).waitFor();
   writeFileSync(join(project, 'build/all.sh'), 'make');

@@ -255,7 +255,7 @@ test('other tools, a message taken back, and a program that dies in the middle o
 
   await answer('');
   await say('Is that all?');
-  await see('The model answered nothing.');
+  await see('The model sent an empty reply.');
 
   await page.reload();
   await see('Good morning.');
@@ -403,5 +403,35 @@ test('steps that went well fold into a line once the agent has gone on', async (
   await commands.filter({ hasText: 'echo four' }).waitFor();
   await page.keyboard.press('Enter');
   await see('1 of 2');
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a refused key is told in the language of the page, and mended from there', async (t) => {
+  const bench = await openWorkbench({ device: { locale: 'zh-CN' } });
+  t.after(bench.close);
+  const { page, ask } = bench;
+  const refused = page.getByRole('alert').getByText('scripted 拒绝了密钥。');
+  await ask('/script', { status: 401, body: '{"error":{"message":"invalid x-api-key"}}' });
+  await page.goto(bench.url);
+  await page.getByLabel('文件夹').fill(bench.project);
+  await page.getByRole('textbox', { name: '消息' }).fill('你好');
+  await page.keyboard.press('Enter');
+  await refused.waitFor();
+  await page.getByText('详细信息').click();
+  await page.getByText('http error 401: invalid x-api-key').waitFor();
+  await page.getByRole('link', { name: '更换密钥' }).click();
+  await page.waitForFunction(() => document.activeElement?.type === 'password');
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type('another-key');
+  await bench.answer('It is tried first.');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: '编辑' }).waitFor();
+
+  await page.getByRole('link', { name: '返回会话' }).click();
+  await bench.answer('早上好。');
+  await page.getByRole('button', { name: '重试' }).click();
+  await page.getByRole('log').getByText('早上好。').waitFor();
+  const { headers } = (await bench.requests()).at(-1);
+  assert.match(JSON.stringify(headers), /another-key/);
   assert.deepEqual(bench.faults, []);
 });

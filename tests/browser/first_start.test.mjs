@@ -106,11 +106,11 @@ test('a newcomer signs in with an account, though the page was gone meanwhile', 
   await bench.see('Good morning.');
   assert.equal((await bench.requests()).at(-1).headers.authorization, 'Bearer a-token');
 
-  await bench.see('corvid 99 is there.');
+  await bench.see('corvid 99 is available.');
   await press('Not now');
   await Promise.all([page.waitForResponse(/app-update/), page.reload()]);
   await bench.see('Good morning.');
-  assert.equal(await page.getByText('corvid 99 is there.').count(), 0);
+  assert.equal(await page.getByText('corvid 99 is available.').count(), 0);
   await page.goto(bench.url + 'settings/models');
   await bench.see('Signed in');
   assert.equal(await page.getByRole('button', { name: 'Remove the key' }).count(), 0); // an account has none
@@ -142,7 +142,36 @@ test('a password opens the page that was asked for, and again after a restart', 
   await see('No skill yet.');
   await page.getByRole('link', { name: 'Appearance' }).click();
   await page.getByRole('heading', { name: 'Password' }).waitFor();
+
+  // By a link on a page of another site, in a browser that has the console's service worker.
+  await page.evaluate(() => navigator.serviceWorker.ready.then(() => true));
+  await page.goto('about:blank');
+  await page.setContent(`<a href="${bench.url}settings/appearance">there</a>`);
+  await page.getByRole('link').click();
+  await page.getByRole('heading', { name: 'Password' }).waitFor();
   await press('Log out');
   await page.getByLabel('Password').waitFor();
+  assert.deepEqual(bench.faults, []);
+});
+
+test('what a proxy before the server refuses is told in a sentence', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, see, press } = bench;
+  await page.addInitScript(() => {
+    window.WebSocket = class extends WebSocket {
+      constructor() {
+        super('/api/elsewhere');
+      }
+    };
+  });
+  await page.route('**/api/agent/new', (route) =>
+    route.fulfill({ status: 413, contentType: 'text/html', body: '<h1>Request Entity Too Large</h1>' }),
+  );
+  await bench.begin('Hello');
+  await see('The server before corvid refused this (413)');
+  await page.unroute('**/api/agent/new');
+  await press('Send');
+  await see('A proxy before corvid lets no WebSocket through.');
   assert.deepEqual(bench.faults, []);
 });

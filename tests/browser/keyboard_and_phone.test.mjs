@@ -121,11 +121,27 @@ test('on a phone Enter begins a line, and nothing lies where nobody sees it', as
   await takeBack.waitFor({ state: 'detached' });
   assert.equal(await message.inputValue(), 'Four');
   await bench.ask('/open/told');
+  const talk = page.url();
+  await press('Show sessions');
+  await message.focus();
+  assert.notEqual(await page.evaluate(() => document.activeElement?.id), 'message', 'It lies beneath the sessions');
+  await page.goBack();
+  await message.tap();
+  assert.equal(page.url(), talk);
   // What is chosen in the box lies beneath nothing.
   await press('Show sessions');
   await press('Search');
   await page.getByRole('option', { name: 'Changes' }).tap();
   await page.getByRole('region', { name: 'Changes' }).tap({ trial: true });
+  // A phone's keyboard sends letters without keys.
+  await press('Terminal');
+  const terminal = page.getByRole('region', { name: 'Terminal' });
+  await terminal.getByRole('textbox').focus();
+  await page.keyboard.type('cat\nready\n');
+  await terminal.getByText('ready').nth(1).waitFor();
+  await terminal.getByRole('button', { name: 'Ctrl' }).tap();
+  await page.keyboard.insertText('c');
+  await terminal.getByText('^C').waitFor();
   assert.deepEqual(bench.faults, []);
 });
 

@@ -54,6 +54,14 @@ TEST(Access, ThePasswordDoesntStayInTheEnvironment) {
   }
 }
 
+TEST(Access, OpenToOthersWithoutAPasswordItSaysSo) {
+  Program program({.arguments = {"--hostname", "0.0.0.0"}});
+  EXPECT_EQ(program.ask({.url = "/api/web-auth", .headers = {{"Host", "localhost"}}}).body,
+            R"({"enabled":false,"authenticated":true,"exposed":true})");
+  program.end();
+  EXPECT_THAT(program.output(), HasSubstr("NIMBO_WEB_PASSWORD sets one"));
+}
+
 TEST(Access, IsGainedByPasswordAndLostByLogout) {
   const Program program({.environment = {{"NIMBO_WEB_PASSWORD", "secret"}}});
   const auto log_in = [&](const char* password) {

@@ -1,7 +1,9 @@
 // Every request to the server, with its answer's type.
 import { t } from '../stores/preferences.svelte';
 import { reach } from './reach.svelte';
+import { inOwnWords } from './refusals';
 import type {
+  Access,
   Arrangement,
   Account,
   AppUpdate,
@@ -81,6 +83,15 @@ export function plain(text: string): string {
   }
 }
 
+/** Undefined when it is no JSON. */
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
 async function request<T>(
   method: string,
   path: string,
@@ -100,19 +111,19 @@ async function request<T>(
   });
   reach.isLost = false;
   const text = await response.text();
-  let answer: unknown;
-  try {
-    answer = JSON.parse(text);
-  } catch {
-    answer = undefined;
-  }
+  const answer = parsed(text);
   if (response.ok && answer !== undefined) return answer as T;
   if (response.status === 401 && location.pathname !== '/login') {
     location.assign('/login?next=' + encodeURIComponent(location.pathname + location.search + location.hash));
   }
+  throw refusal(response, text, answer);
+}
+
+/** corvid refuses in JSON, and in plain text what it can't read. Anything else comes from a proxy before it. */
+function refusal({ status, headers }: Response, text: string, answer: unknown): ApiError {
   const { error, retryAfterMs } = (answer ?? {}) as { error?: unknown; retryAfterMs?: number };
-  const message = typeof error === 'string' ? error : text || `HTTP ${response.status}`;
-  throw new ApiError(message, response.status, retryAfterMs);
+  const told = typeof error === 'string' ? inOwnWords(error) : headers.get('Content-Type')?.startsWith('text/plain') && text;
+  return new ApiError(told || t('refusedBefore', String(status)), status, retryAfterMs);
 }
 
 /** A question that may be dropped before its answer: then the server stops looking. */
@@ -136,7 +147,9 @@ export const api = {
 
   login: (password: string) => request<unknown>('POST', '/api/web-auth', { password }),
   logout: () => request<unknown>('DELETE', '/api/web-auth'),
-  hasPassword: () => request<{ enabled: boolean }>('GET', '/api/web-auth').then((answer) => answer.enabled),
+  access: () => request<Access>('GET', '/api/web-auth'),
+  /** Leads to the login if need be. */
+  isThere: () => request<unknown>('GET', '/api/health'),
 
   newSession: (body: { cwd: string; backend: Backend; provider?: string; modelId?: string; thinkingLevel?: string }) =>
     request<NewSession>('POST', '/api/agent/new', { ...body, type: 'ensure_session' }),
@@ -293,8 +306,9 @@ export const api = {
   documentPage: async (path: string) => {
     const address = `${file(path)}?type=preview`;
     const response = await fetch(address);
-    if (!response.ok) throw new ApiError(((await response.json()) as { error: string }).error, response.status);
-    return address;
+    if (response.ok) return address;
+    const text = await response.text();
+    throw refusal(response, text, parsed(text));
   },
   /** An address of what the file holds. */
   fileBytes: (path: string) => `${file(path)}?type=read`,

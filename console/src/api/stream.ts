@@ -1,6 +1,8 @@
 // The tab's one WebSocket. Channels survive a lost connection: each goes on behind the last event it saw.
 import { newId } from './client';
 
+import { api } from './client';
+
 /** How long nothing may come before the server is asked whether it is there, in milliseconds. */
 const silence = 10_000;
 /** How long it may take to answer that, and a new connection to stand. */
@@ -68,15 +70,19 @@ function holder(): string {
   return id;
 }
 
+/** `refused`: requests are answered, but none has ever opened the socket. */
+export type Link = 'open' | 'lost' | 'refused';
+
 class Stream {
   private socket: WebSocket | null = null;
   private ready = false;
   private readonly channels = new Map<string, Subscription>();
   private nextId = 1;
   private failures = 0;
+  private hasOpened = false;
   private retry: ReturnType<typeof setTimeout> | undefined;
   private pause: ReturnType<typeof setTimeout> | undefined;
-  private readonly watchers = new Set<(connected: boolean) => void>();
+  private readonly watchers = new Set<(link: Link) => void>();
 
   constructor() {
     const now = () => {
@@ -111,8 +117,8 @@ class Stream {
     this.send({ op: 'cmd', channel, payload });
   }
 
-  /** Tells whether the server is connected, from the first change on. */
-  watch(watcher: (connected: boolean) => void): void {
+  /** Tells how the server is connected, from the first change on. */
+  watch(watcher: (link: Link) => void): void {
     this.watchers.add(watcher);
   }
 
@@ -158,8 +164,18 @@ class Stream {
   private leave(): void {
     clearTimeout(this.pause);
     this.socket = null;
-    if (this.ready || this.failures === 0) this.watchers.forEach((watcher) => watcher(false));
+    if (this.ready || this.failures === 0) this.watchers.forEach((watcher) => watcher('lost'));
+    else void this.findOut();
     this.ready = false;
+  }
+
+  /** A browser doesn't say why a socket wasn't opened. Whoever has to log in is led there by any request. */
+  private async findOut(): Promise<void> {
+    const isThere = await api.isThere().then(
+      () => true,
+      () => false,
+    );
+    if (isThere && !this.hasOpened) this.watchers.forEach((watcher) => watcher('refused'));
   }
 
   private send(frame: object): void {
@@ -172,9 +188,9 @@ class Stream {
 
   private receive(frame: Frame): void {
     if (frame.op === 'ready') {
-      this.ready = true;
+      this.ready = this.hasOpened = true;
       this.failures = 0;
-      this.watchers.forEach((watcher) => watcher(true));
+      this.watchers.forEach((watcher) => watcher('open'));
       for (const [channel, subscription] of this.channels) {
         const returns = subscription.cursor !== null;
         subscription.awaited = null;

@@ -1,5 +1,13 @@
 // What the server answers and sends, written once.
 
+/** Whether a password is set, and whether this browser may pass. */
+export interface Access {
+  enabled: boolean;
+  authenticated: boolean;
+  /** None is set, and other machines can reach the server. */
+  exposed?: boolean;
+}
+
 export interface TextBlock {
   type: 'text';
   text: string;
@@ -43,6 +51,9 @@ export interface Message {
   role: string;
   content?: string | Block[];
   timestamp?: number;
+  /** Who was asked. */
+  provider?: string;
+  model?: string;
   stopReason?: string;
   errorMessage?: string;
   usage?: Usage;

@@ -1,6 +1,6 @@
 // What has changed in a folder since the last commit.
-import { api } from '../api/client';
-import type { GitStatus } from '../api/types';
+import { api, ApiError } from '../api/client';
+import type { GitDiff, GitFile, GitStatus } from '../api/types';
 import type { Folder } from './folder.svelte';
 
 export class Changes {
@@ -18,6 +18,18 @@ export class Changes {
     this.isStale = true;
     this.reading ??= this.readOn().finally(() => (this.reading = null));
     return this.reading;
+  }
+
+  /** Of a folder inside a repository, the rest opens to whoever asks for the checkouts. */
+  async diff(file: GitFile, ignoresBlanks: boolean): Promise<GitDiff> {
+    const { path } = this.folder;
+    try {
+      return await api.gitDiff(path, file, ignoresBlanks);
+    } catch (failure) {
+      if (!(failure instanceof ApiError) || failure.status !== 403) throw failure;
+      await api.worktrees(path);
+      return api.gitDiff(path, file, ignoresBlanks);
+    }
   }
 
   private async readOn(): Promise<void> {

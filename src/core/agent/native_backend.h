@@ -101,6 +101,11 @@ class NativeBackend {
   /// Has all tools join that take a while, so that they can be listed.
   Result<> fetch_all_tools(const CancelToken& cancel) { return complete_tools(Equipment::Late::all, cancel); }
 
+  /// Ends the programs that tools have started, such as servers, unless somebody is at work with them.
+  void end_late_tools() {
+    if (!busy()) equipment_->end_late_tools();
+  }
+
   void publish(Json event) { around_.events->publish(SharedJson(std::move(event))); }
   /// Tells which messages wait.
   void publish_queues();

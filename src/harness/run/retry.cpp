@@ -73,6 +73,8 @@ bool is_retryable_assistant_error(const AssistantMessage& reply) {
   if (reply.stop_reason != StopReason::error || !reply.error_message || was_too_long(reply)) return false;
   const std::string error = to_lower(*reply.error_message);
   const auto is_told = [&](std::string_view phrase) { return error.contains(phrase); };
+  // Google speaks of quota and billing even where only this minute's requests are used up.
+  if (error.contains("please retry in ") && !error.contains("limit: 0,")) return true;
   if (std::ranges::any_of(lasting_errors, is_told)) return false;
   // The digits of a request's id can look like any status.
   const auto failure = read_http_failure(*reply.error_message);

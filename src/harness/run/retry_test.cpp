@@ -17,7 +17,8 @@ AssistantMessage fail_with(std::string_view error, std::string_view said = "half
 TEST(Retry, TellsPassingErrorsFromLastingOnes) {
   for (const char* passing :
        {"Overloaded", "503 Service Unavailable", "http error 429: Too many tokens, please wait",
-        "http error 409: conflict", "http error 408: ", "http error 520: <html>", "server_error: Sorry"})
+        "http error 409: conflict", "http error 408: ", "http error 520: <html>",
+        "http error 429: check your plan and billing details. Please retry in 34s.", "server_error: Sorry"})
     EXPECT_TRUE(is_retryable_assistant_error(fail_with(passing))) << passing;
   for (const char* lasting :
        {"429: insufficient_quota", "invalid credentials", "prompt is too long: 250012 tokens",

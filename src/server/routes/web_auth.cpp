@@ -7,8 +7,10 @@ namespace corvid::server {
 namespace {
 
 http::Response get_status(AppState& state, http::Request& request) {
-  return json_response({{"enabled", state.password.has_value()},
-                        {"authenticated", !state.password || read_auth_cookie(state, request)}});
+  JsonObject answer{{"enabled", state.password.has_value()},
+                    {"authenticated", !state.password || read_auth_cookie(state, request)}};
+  if (!state.password && state.reached_by_others) answer["exposed"] = true;
+  return json_response(std::move(answer));
 }
 
 /// Gives the browser the cookie, or with an age of 0 takes it away.

@@ -23,12 +23,13 @@ import {
   EditorState,
   EditorSelection,
   type Extension,
+  type Range,
   type StateEffect,
   type Text,
 } from '@codemirror/state';
-import { drawSelection, EditorView, highlightActiveLine, keymap, lineNumbers } from '@codemirror/view';
+import { Decoration, drawSelection, EditorView, highlightActiveLine, keymap, lineNumbers } from '@codemirror/view';
 import { tags } from '@lezer/highlight';
-import { preferences } from '../../stores/preferences.svelte';
+import { preferences, t } from '../../stores/preferences.svelte';
 import { compare } from './compare';
 import { phrases } from './texts';
 
@@ -77,7 +78,7 @@ const panelControls = { border: '1px solid var(--line-strong)', background: 'var
 const look = EditorView.theme({
   '&': { height: '100%', background: 'var(--ground)', color: 'var(--text)', fontSize: 'var(--size-small)' },
   '&.cm-focused': { outline: 'none' },
-  '.cm-scroller': { fontFamily: 'var(--font-code)', lineHeight: '1.5', scrollbarWidth: 'thin' },
+  '.cm-scroller': { fontFamily: 'var(--font-code)', lineHeight: 'var(--code-line)', scrollbarWidth: 'thin' },
   '.cm-content': { caretColor: 'var(--text)' },
   // Where little fits, nobody wants to push each line aside to read it.
   '@container (max-width: 32rem)': {
@@ -97,11 +98,37 @@ const look = EditorView.theme({
   '.cm-panels': { background: 'var(--ground-side)', color: 'var(--text)', borderColor: 'var(--line)' },
   '.cm-textfield': panelControls,
   '.cm-button': { ...panelControls, backgroundImage: 'none' },
-  '&.cm-merge-b .cm-changedLine, .cm-insertedLine': { background: 'var(--good-ground)' },
-  '&.cm-merge-b .cm-changedText': { background: 'none', boxShadow: 'inset 0 -2px var(--good)' },
-  '.cm-deletedChunk': { background: 'var(--bad-ground)', paddingLeft: '6px' },
-  '.cm-deletedChunk .cm-deletedText': { background: 'none', boxShadow: 'inset 0 -2px var(--bad)' },
+  // Signs stand before the lines, for those to whom the colours are one.
+  '&.cm-merge-b .cm-line, .cm-deletedLine': { position: 'relative', paddingLeft: '1.375rem' },
+  '.cm-changedLine::before, .cm-deletedLine::before': {
+    position: 'absolute',
+    left: '0.5rem',
+    color: 'var(--text-quiet)',
+  },
+  '.cm-changedLine::before': { content: '"+"' },
+  '.cm-deletedLine::before': { content: '"−"' },
+  '&.cm-merge-b .cm-changedLine, .cm-insertedLine': { background: 'var(--came)' },
+  '&.cm-merge-b .cm-changedText': { background: 'var(--came-word)' },
+  '.cm-deletedChunk': { background: 'var(--went)', paddingLeft: '0' },
+  '.cm-deletedChunk .cm-deletedText': { background: 'var(--went-word)' },
+  // Where whole lines came or went, there is nothing to compare.
+  '.cm-whole .cm-changedText, .cm-deletedChunk:has(+ .cm-belowGone) .cm-deletedText': { background: 'none' },
   '.cm-deletedLine, .cm-deletedLine del': { textDecoration: 'none' },
+  // They take no room, and stay in sight beside long lines.
+  '.cm-deletedChunk .cm-chunkButtons': { position: 'static', display: 'flow-root', height: '0' },
+  '.cm-deletedChunk .cm-chunkButtons button': {
+    position: 'sticky',
+    zIndex: '1',
+    right: '0.5rem',
+    float: 'right',
+    margin: '0',
+    padding: '0 0.5rem',
+    borderRadius: 'var(--round)',
+    background: 'var(--ground)',
+    color: 'var(--text-quiet)',
+    font: 'var(--size-small) / var(--code-line) var(--font)',
+  },
+  '.cm-deletedChunk .cm-chunkButtons button:hover': { color: 'var(--text)', background: 'var(--ground-hover)' },
   '&.cm-merge-b .cm-changedLineGutter': { background: 'var(--good)' },
   '.cm-collapsedLines': { background: 'var(--ground-side)', color: 'var(--text-quiet)' },
   '.cm-collapsedLines:before, .cm-collapsedLines:after': { content: '"⋯"' },
@@ -123,6 +150,7 @@ export class CodeEditor {
   private readonly memory: CodeMemory;
   /** Somebody has been in it since it opened. */
   private isVisited = false;
+  private readonly canChange: boolean;
   private original: string | null;
 
   /** In a shadow root, because the page forbids the style elements that it would make elsewhere. */
@@ -131,6 +159,7 @@ export class CodeEditor {
     const { left } = memory;
     this.memory = memory;
     this.original = original;
+    this.canChange = change !== undefined;
     const isProse = /\.(md|markdown|txt|rst)$/i.test(path);
     this.view = new EditorView({
       root,
@@ -154,7 +183,7 @@ export class CodeEditor {
           isProse ? EditorView.lineWrapping : [],
           EditorView.contentAttributes.of({ 'aria-label': label }),
           this.language.of([]),
-          this.difference.of(differences(original)),
+          this.difference.of(this.differences()),
           change ? [history(), indentOnInput(), indents ? keymap.of([indentWithTab]) : []] : [readOnly],
           left ? historyField.init(() => left.history) : [],
           save ? keymap.of([{ key: 'Mod-s', preventDefault: true, run: () => (save(), true) }]) : [],
@@ -168,7 +197,9 @@ export class CodeEditor {
         ],
       }),
     });
-    void LanguageDescription.matchFilename(languages, path.split('/').at(-1) ?? path)
+    // Most of it is what a page has.
+    const name = (path.split('/').at(-1) ?? path).replace(/\.svelte$/, '.html');
+    void LanguageDescription.matchFilename(languages, name)
       ?.load()
       .then((language) => {
         this.view.dispatch({ effects: this.language.reconfigure(language) });
@@ -198,8 +229,19 @@ export class CodeEditor {
     this.showDifferences();
   }
 
+  private differences(): Extension {
+    if (this.original === null) return [];
+    const merge = unifiedMergeView({
+      original: this.original,
+      mergeControls: this.canChange && putBackButton,
+      collapseUnchanged: { margin: 3, minSize: 6 },
+      diffConfig: { override: compare },
+    });
+    return [merge, wholeLines, unfolding];
+  }
+
   private showDifferences(): void {
-    this.view.dispatch({ effects: this.difference.reconfigure(differences(this.original)) });
+    this.view.dispatch({ effects: this.difference.reconfigure(this.differences()) });
     // Nothing folds where somebody is.
     const { selection } = this.view.state;
     if (this.isVisited || this.memory.left) this.view.dispatch({ selection, annotations: isOurs.of(true) });
@@ -257,8 +299,33 @@ export class CodeEditor {
   }
 }
 
+/** Without the sign that keeps a change: saving does that. */
+function putBackButton(kind: 'reject' | 'accept', act: (event: MouseEvent) => void): HTMLElement {
+  const button = document.createElement('button');
+  button.hidden = kind === 'accept';
+  button.textContent = t('putBack');
+  button.title = `${t('putBack')} (Alt+U)`;
+  // By keyboard it is done at the cursor, and Tab leads on.
+  button.tabIndex = -1;
+  button.onmousedown = (event) => event.preventDefault();
+  button.onclick = act;
+  return button;
+}
+
 /** It still takes the keyboard: people read, search and copy with it. */
 const readOnly = [EditorState.readOnly.of(true), EditorView.contentAttributes.of({ 'aria-readonly': 'true' })];
+
+const whole = Decoration.line({ class: 'cm-whole' });
+const belowGone = Decoration.line({ class: 'cm-belowGone' });
+const wholeLines = EditorView.decorations.compute(['doc'], (state) => {
+  const marks: Range<Decoration>[] = [];
+  for (const { fromA, toA, fromB, toB, endB } of getChunks(state)?.chunks ?? []) {
+    if (fromB === toB) marks.push(belowGone.range(state.doc.lineAt(fromB).from));
+    if (fromA !== toA) continue;
+    for (let at = fromB; at <= endB; at = state.doc.lineAt(at).to + 1) marks.push(whole.range(at));
+  }
+  return Decoration.set(marks);
+});
 
 /** Lines that are folded open for the cursor, also for what was searched. */
 const unfolding = EditorState.transactionExtender.of(({ startState, selection, docChanged }) => {
@@ -272,13 +339,3 @@ const unfolding = EditorState.transactionExtender.of(({ startState, selection, d
   return effects.length > 0 ? { effects } : null;
 });
 
-function differences(original: string | null): Extension {
-  if (original === null) return [];
-  const merge = unifiedMergeView({
-    original,
-    mergeControls: false,
-    collapseUnchanged: { margin: 3, minSize: 6 },
-    diffConfig: { override: compare },
-  });
-  return [merge, unfolding];
-}

@@ -9,11 +9,14 @@ const markdown = new MarkdownIt({ html: false, linkify: true });
 const { escapeHtml } = markdown.utils;
 
 // A picture's address would tell its host that it was read, so it is a link that the person may follow.
-markdown.renderer.rules.image = (tokens, index) => {
+markdown.renderer.rules.image = (tokens, index, _, env) => {
   const token = tokens[index];
-  const address = escapeHtml(String(token?.attrGet('src') ?? ''));
-  return `<a href="${address}">${escapeHtml(token?.content || address)}</a>`;
+  const address = String(token?.attrGet('src') ?? '');
+  if (!env?.pictureOf) return linkTo(address, token?.content);
+  return `<img src="${escapeHtml(address)}" alt="${escapeHtml(token?.content ?? '')}">`;
 };
+const linkTo = (address: string, name = '') =>
+  `<a href="${escapeHtml(address)}" target="_blank" rel="noopener noreferrer">${escapeHtml(name || address)}</a>`;
 
 // Its own way is a style attribute, which the page's policy forbids.
 for (const cell of ['th_open', 'td_open']) {
@@ -42,6 +45,8 @@ DOMPurify.addHook('afterSanitizeAttributes', (node) => {
   node.setAttribute('rel', 'noopener noreferrer');
 });
 
+const forbidden = ['style', 'form', 'input', 'button'];
+
 /** What was drawn lately: scrolling back and forth shows the same again. */
 const drawn = new Map<string, string>();
 
@@ -58,9 +63,35 @@ export function toHtml(piece: Pick<Piece, 'text' | 'fence'>, isGrowing: boolean)
 function draw({ text, fence }: Pick<Piece, 'text' | 'fence'>): string {
   return DOMPurify.sanitize(markdown.render(fence ? `${fence}\n${text}` : text), {
     USE_PROFILES: { html: true },
-    FORBID_TAGS: ['style', 'form', 'input', 'button', 'img'],
+    FORBID_TAGS: [...forbidden, 'img'],
     FORBID_ATTR: ['style', 'id', 'name'],
   });
+}
+
+/** The address of a document's own picture; nothing for those that lie elsewhere. */
+export type PictureOf = (address: string) => string | undefined;
+
+/** A file of the project: its tags are kept where they mean something, and those that only lay out are dropped. */
+export function documentToHtml(text: string, pictureOf: PictureOf): string {
+  markdown.set({ html: true });
+  const html = markdown.render(text, { pictureOf });
+  markdown.set({ html: false });
+  const place = DOMPurify.sanitize(html, {
+    USE_PROFILES: { html: true },
+    FORBID_TAGS: [...forbidden, 'div', 'span', 'center', 'font', 'picture', 'source', 'video', 'audio', 'track'],
+    FORBID_ATTR: ['style', 'id', 'name', 'srcset', 'background'],
+    RETURN_DOM: true,
+  });
+  if (!place) return '';
+  // It belongs to no page yet, so nothing is fetched.
+  for (const part of place.querySelectorAll(':not(td, th)[align]')) part.removeAttribute('align');
+  for (const picture of place.querySelectorAll('img')) {
+    const address = picture.getAttribute('src') ?? '';
+    const own = pictureOf(address);
+    if (own) picture.setAttribute('src', own);
+    else picture.outerHTML = picture.closest('a') ? escapeHtml(picture.alt || address) : linkTo(address, picture.alt);
+  }
+  return place.innerHTML;
 }
 
 /** Part of a long text, which looks the same when it is drawn by itself. */

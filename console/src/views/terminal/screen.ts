@@ -5,7 +5,8 @@ import { WebLinksAddon } from '@xterm/addon-web-links';
 import { Terminal, type ITheme } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import { stream } from '../../api/stream';
-import { t } from '../../stores/preferences.svelte';
+import { keep, t } from '../../stores/preferences.svelte';
+import { sizeOf } from './terminals.svelte';
 import { texts } from './texts';
 
 interface TerminalEvent {
@@ -19,6 +20,8 @@ interface TerminalEvent {
 }
 
 interface Handlers {
+  /** What the program gets for what somebody types. */
+  typed: (text: string) => string;
   title: (text: string) => void;
   ended: (code: number | null) => void;
   said: () => void;
@@ -30,6 +33,8 @@ const mostWaiting = 1 << 20;
 const absences = { first: 300, last: 2400 };
 /** Milliseconds of each picture that the terminal may take. In a flood it takes less where pictures come late. */
 const [leastTime, mostTime] = [3, 8];
+/** Stands behind what was shown before. */
+const endOfReplay = '';
 /** So many letters are drawn before we look at the time again. */
 const piece = 120;
 /** The server takes 65,536 bytes at once, and a letter has up to four. */
@@ -56,14 +61,22 @@ function colors(): ITheme {
     cursor: color('text'),
     cursorAccent: color('ground-side'),
     selectionBackground: color('accent-ground'),
-    black: color('text'),
-    red: color('bad'),
-    green: color('good'),
-    yellow: color('code-number'),
-    blue: color('accent'),
-    magenta: color('code-keyword'),
-    cyan: color('code-name'),
-    white: color('text-quiet'),
+    black: color('terminal-black'),
+    red: color('terminal-red'),
+    green: color('terminal-green'),
+    yellow: color('terminal-yellow'),
+    blue: color('terminal-blue'),
+    magenta: color('terminal-magenta'),
+    cyan: color('terminal-cyan'),
+    white: color('terminal-white'),
+    brightBlack: color('terminal-bright-black'),
+    brightRed: color('terminal-bright-red'),
+    brightGreen: color('terminal-bright-green'),
+    brightYellow: color('terminal-bright-yellow'),
+    brightBlue: color('terminal-bright-blue'),
+    brightMagenta: color('terminal-bright-magenta'),
+    brightCyan: color('terminal-bright-cyan'),
+    brightWhite: color('terminal-bright-white'),
   };
 }
 
@@ -88,9 +101,10 @@ export class Screen {
   private returning: ReturnType<typeof setTimeout> | undefined;
   private absence = absences.first;
   private hasKeys = false;
+  private isReplaying = false;
 
   constructor(
-    id: string,
+    private readonly id: string,
     place: HTMLElement,
     private readonly handlers: Handlers,
   ) {
@@ -118,7 +132,7 @@ export class Screen {
     this.terminal.unicode.activeVersion = '11';
     this.terminal.attachCustomKeyEventHandler((event) => this.isForShell(event));
     this.open(place);
-    this.terminal.onData((data) => this.type(data));
+    this.terminal.onData((data) => this.type(handlers.typed(data)));
     this.terminal.onBinary((data) => this.type(data));
     this.terminal.onTitleChange(handlers.title);
     this.terminal.textarea?.addEventListener('focus', () => {
@@ -126,6 +140,7 @@ export class Screen {
       this.tellSize();
     });
     this.terminal.textarea?.addEventListener('blur', () => (this.hasKeys = false));
+    if (this.terminal.textarea) this.takeDeadKeys(this.terminal.textarea);
     this.follow();
   }
 
@@ -147,26 +162,50 @@ export class Screen {
       if (changes.some(({ target }) => target.nodeName.toLowerCase() === stand)) dress();
     });
     styles.observe(place, { childList: true, subtree: true });
-    const size = new ResizeObserver(() => {
-      this.fit.fit();
-      if (this.hasKeys) this.tellSize();
-    });
+    const size = new ResizeObserver(() => this.takeSize());
     size.observe(place);
     const theme = new MutationObserver(() => (this.terminal.options.theme = colors()));
     theme.observe(document.documentElement, { attributeFilter: ['data-theme'] });
     this.observers.push(styles, size, theme);
   }
 
+  /** In Firefox the letter that two keys make comes only after they have ended with nothing. */
+  private takeDeadKeys(keys: HTMLTextAreaElement): void {
+    let isOwed = false;
+    keys.addEventListener('compositionend', ({ data }) => (isOwed = data === ''));
+    keys.addEventListener('keydown', () => (isOwed = false));
+    keys.addEventListener('input', (event) => {
+      const { data, isComposing } = event as InputEvent;
+      if (isOwed && data && !isComposing) this.terminal.input(data);
+      isOwed = false;
+    });
+  }
+
   /** The size follows the page where somebody types. */
   private tellSize(): void {
-    stream.tell(this.channel, { type: 'resize', cols: this.terminal.cols, rows: this.terminal.rows });
+    const { cols, rows } = this.terminal;
+    stream.tell(this.channel, { type: 'resize', cols, rows });
+    keep(sizeOf(this.id), `${cols} ${rows}`);
+  }
+
+  /** What was shown was made for that size. The page's own comes when it is drawn. */
+  private takeOldSize(): void {
+    const [cols = 0, rows = 0] = (localStorage.getItem(sizeOf(this.id)) ?? '').split(' ').map(Number);
+    if (!(cols > 0 && rows > 0)) return;
+    this.isReplaying = true;
+    this.terminal.resize(cols, rows);
+  }
+  private takeSize(): void {
+    if (this.isReplaying) return;
+    this.fit.fit();
+    if (this.hasKeys) this.tellSize();
   }
 
   /** All keys are, but for copying what is selected, and one that leads back. */
   private isForShell(event: KeyboardEvent): boolean {
     const isCopy = event.ctrlKey && event.key.toLowerCase() === 'c' && this.terminal.hasSelection();
     const isBack = event.altKey && event.code === 'KeyM';
-    return !isCopy && !isBack;
+    return !isCopy && !isBack && !event.isComposing;
   }
 
   type(data: string): void {
@@ -208,8 +247,10 @@ export class Screen {
       if (isCut) text = data.slice(data.indexOf('\n') + 1);
       // Empties the screen in its turn: xterm.js may still be at the last piece, perhaps within a code.
       text = `\x18\x1bc${text}`;
+      this.takeOldSize();
     }
     for (let at = 0; at < text.length; at += piece) this.waiting.push(text.slice(at, at + piece));
+    if (reset) this.waiting.push(endOfReplay);
     this.length += text.length;
     if (!this.isDrawing) this.draw();
     if (this.length <= mostWaiting || this.returning) return;
@@ -229,6 +270,10 @@ export class Screen {
     const next = this.waiting.shift();
     this.isDrawing = next !== undefined;
     if (next === undefined) return;
+    if (next === endOfReplay) {
+      this.isReplaying = false;
+      this.takeSize();
+    }
     this.length -= next.length;
     this.terminal.write(next, () => {
       const now = performance.now();

@@ -16,6 +16,9 @@ export function idOf(text: string): string {
   return parts.map((part) => part.toString(16).padStart(8, '0')).join('');
 }
 
+/** Where the browser keeps the size that it last gave a terminal. */
+export const sizeOf = (id: string) => `corvid-terminal:${id}`;
+
 export interface TerminalInfo {
   id: string;
   number: number;
@@ -58,6 +61,7 @@ export class Terminals {
 
   async close(id: string): Promise<void> {
     await api.closeTerminal(id);
+    localStorage.removeItem(sizeOf(id));
     const at = this.list.findIndex((other) => other.id === id);
     this.list = this.list.filter((other) => other.id !== id);
     if (this.chosen === id) this.chosen = (this.list[at] ?? this.list.at(-1))?.id ?? '';

@@ -3,7 +3,7 @@ import type { Text } from '../../texts';
 export const texts = {
   name: ['Terminal {0}', '终端 {0}', '終端機 {0}'],
   add: ['New terminal', '新建终端', '新增終端機'],
-  back: ['{0} leads back', '{0} 返回', '{0} 返回'],
+  back: ['{0}: back to the message', '{0}：回到消息', '{0}：回到訊息'],
   close: ['Close this terminal', '关闭此终端', '關閉此終端機'],
   closeIt: [
     'Close this terminal? What still runs in it ends.',
@@ -11,7 +11,7 @@ export const texts = {
     '關閉此終端機？其中仍在執行的程式將會結束。',
   ],
   ended: ['The shell has ended.', 'Shell 已结束。', 'Shell 已結束。'],
-  failed: ['The shell has ended with {0}.', 'Shell 已结束，退出码 {0}。', 'Shell 已結束，結束碼 {0}。'],
+  failed: ['The shell exited with code {0}.', 'Shell 已结束，退出码 {0}。', 'Shell 已結束，結束碼 {0}。'],
   input: ['Terminal input', '终端输入', '終端機輸入'],
   tooMuch: [
     'Too much output to read aloud. Go through the lines to read it.',
