@@ -124,9 +124,17 @@ std::string editor_for_git() {
                      quoted("EDITOR"));
 }
 
+/// The same for the list of commits of a rebase, for which people can name another one.
+constexpr const char* editor_for_git_lists = R"(edit_list() {
+  editor=$GIT_EDITOR
+  case $GIT_CONFIG_PARAMETERS in *sequence.editor*) editor=$(git config sequence.editor) ;; esac
+  eval "$editor \"\$@\""
+}; edit_list)";
+
 Environment command_variables(const ExecutionToolContext& context) {
   Environment variables = context.session_variables ? context.session_variables() : Environment();
   variables["GIT_EDITOR"] = editor_for_git();
+  variables["GIT_SEQUENCE_EDITOR"] = editor_for_git_lists;
   return variables;
 }
 

@@ -58,7 +58,8 @@ TEST_F(BashTool, GitOpensNoEditorButTheOneThatTheCommandNames) {
   setenv("EDITOR", "it's vim", 1);
   text(
       "git init -q 'a b'; cd 'a b'; git config user.name a; git config user.email a; "
-      "git config core.editor 'sleep 1000'; touch x; git add x; git commit -q -m old");
+      "git config core.editor 'sleep 1000'; git config sequence.editor 'sleep 1000'; touch x; git add x; git "
+      "commit -q -m old");
   const std::pair<const char*, const char*> cases[] = {
       {"git commit", "old\n"},
       {"git commit --amend", "old\n"},
@@ -66,6 +67,9 @@ TEST_F(BashTool, GitOpensNoEditorButTheOneThatTheCommandNames) {
       {"EDITOR=\"sed -i 's/1 /2 /'\" git commit --amend", "2 ld\n"},
       {"VISUAL=\"sed -i 's/2 /3 /'\" git commit --amend", "3 ld\n"},
       {"git -c core.editor=\"sed -i 's/3 /4 /'\" commit --amend", "4 ld\n"},
+      {"git rebase -i --root", "4 ld\n"},
+      {"EDITOR=\"sed -i 's/^pick/reword/; s/^4/5/'\" git rebase -i --root", "5 ld\n"},
+      {"git -c sequence.editor=\"sed -i '/^pick/a exec git commit --amend -m 6'\" rebase -i --root", "6\n"},
   };
   for (const auto& [command, message] : cases)
     EXPECT_EQ(text(fmt::format("cd 'a b'; {} &> /dev/null; git log -1 --format=%s", command)), message)

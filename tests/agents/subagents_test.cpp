@@ -1,6 +1,7 @@
 #include "core/subagents/tools.h"
 
 #include "agents/fixture.h"
+#include "base/text.h"
 #include "core/settings/settings.h"
 
 namespace corvid::test {
@@ -95,6 +96,38 @@ TEST_F(SubagentsTest, GetOnlyTheToolsOfTheirKind) {
                            ? text_member(tool, "name").value()
                            : text_member(tool.at("function"), "name").value());
   EXPECT_THAT(names, testing::UnorderedElementsAre("read", "grep", "find", "ls"));
+}
+
+TEST_F(SubagentsTest, AreOfferedByKindAndWorkWithTheModelOfTheConversation) {
+  const std::string models = read_file((paths.agent_dir + "/models.json")).value();
+  ASSERT_TRUE(write_file((paths.agent_dir + "/models.json"),
+                         replace_all(models, R"("models": [)", R"("models": [{"id": "other"}, )")));
+  ASSERT_TRUE(write_file(paths.agent_dir + "/settings.json",
+                         R"({"defaultProvider": "scripted", "defaultModel": "a-model"})"));
+  const auto add_kind = [&](const std::string& name, std::string_view members) {
+    ASSERT_TRUE(
+        write_file(paths.agent_dir + "/agents/" + name + ".md", fmt::format("---\n{}\n---\nWork.", members)));
+  };
+  // As other programs write them.
+  add_kind("reviewer", "description: Reviews code\ntools: Read, Grep, Glob");
+  add_kind("sleeper", "description: Sleeps\nenabled: false");
+  workshop.script.set_last_answer(ModelReply{{Say{"Fine."}}});
+  (void)backend();
+  command({{"type", "set_model"}, {"provider", "scripted"}, {"modelId", "other"}});
+  auto page = sessions.events("s")->subscribe();
+  command({{"type", "prompt"}, {"message", "Hello"}});
+  wait_for_event(page, "prompt_done");
+  const std::string system = write_json(request(0).at("system"));
+  EXPECT_THAT(system, HasSubstr("- reviewer: Reviews code\\n"));
+  EXPECT_THAT(system, testing::Not(HasSubstr("sleeper")));
+
+  end_of(subagents
+             .start({.parent = parent(), .profile = "reviewer", .task = "Look", .model = "no/such"},
+                    CancelToken::none())
+             .value());
+  const Json asked = request(1);
+  EXPECT_EQ(asked.at("model"), "other");
+  EXPECT_EQ(asked.at("tools").as_array().size(), 2u);
 }
 
 // Whoever goes on there later speaks to the same kind of agent.

@@ -123,6 +123,19 @@ Result<bool> Equipment::fetch_late_tools(Late which, const CancelToken& cancel) 
   return changed;
 }
 
+void Equipment::end_late_tools() {
+  std::vector<std::shared_ptr<LateTools>> anew;
+  for (const auto& source : sources_.all()) anew.push_back(source->late_tools(session_));
+  // Those of before may wait for their end, so they go when the lock is free again.
+  state_.with([&](State& state) {
+    for (size_t i = 0; i < anew.size(); ++i) {
+      if (!state.groups[i].late) continue;
+      std::swap(state.groups[i].late, anew[i]);
+      state.groups[i].joined.clear();
+    }
+  });
+}
+
 Names Equipment::active_tools(const State& state) {
   if (state.chosen) return *state.chosen;
   Names names = state.usual;

@@ -59,6 +59,9 @@ class Equipment {
   /// new. Fails only when cancelled.
   Result<bool> fetch_late_tools(Late which, const CancelToken& cancel);
 
+  /// Ends what the tools that take a while have started. Whoever needs them gets them anew.
+  void end_late_tools();
+
   /// Enters tools and system prompt as they are now.
   void apply_to(HarnessSettings& settings) const;
 

@@ -244,6 +244,8 @@ std::string build_system_prompt(const AgentPaths& paths, const std::string& cwd,
   for (const auto& text : options.extra_sections) add_unless_empty(sections, trim(text));
   if (const auto skills = skills_section(paths, cwd, tools, options); !skills.empty())
     sections.push_back(section("skills", trim(skills)));
+  for (const ToolNote& tool : tools)
+    if (tool.section) add_unless_empty(sections, tool.section(cwd));
   sections.push_back(section("cwd", to_utf8(cwd)));
   return join(sections, "\n\n");
 }

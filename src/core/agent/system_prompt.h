@@ -4,6 +4,7 @@
 // always gives the same text.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -18,6 +19,8 @@ struct ToolNote {
   std::string name;
   std::string summary = {};                  // its line in the system prompt; empty: none
   std::vector<std::string> guidelines = {};  // and what the prompt says on its use
+  /// A section of the prompt about it, for agents that work in that folder; may be empty.
+  std::function<std::string(const std::string& cwd)> section = {};
 };
 
 struct SystemPromptOptions {

@@ -88,8 +88,15 @@ std::vector<std::string> read_tools(const Json& value, const std::vector<std::st
   if (names.empty()) return usual;
   if (has(names, "none")) return {};
   if (has(names, "*") || has(names, "all")) return profile_tools();
-  std::erase_if(names, [](const std::string& name) { return !has(profile_tools(), name); });
-  return names;
+  std::vector<std::string> known;
+  std::ranges::copy_if(names, std::back_inserter(known),
+                       [](const std::string& name) { return has(profile_tools(), name); });
+  if (!known.empty()) return known;
+  // Files that were written for other programs call them "Read" and "Bash".
+  for (const std::string& name : names)
+    if (const std::string tool = to_lower_ascii(name); has(profile_tools(), tool) && !has(known, tool))
+      known.push_back(tool);
+  return known;
 }
 
 std::vector<std::string> extension_entries(const Json& value) {

@@ -1,6 +1,7 @@
 #include "core/subagents/profiles.h"
 
 #include <algorithm>
+#include <set>
 
 #include "base/text.h"
 #include "core/settings/settings.h"
@@ -135,12 +136,41 @@ std::vector<SubagentProfile> list_agent_profiles(const ProfilePlaces& places, Pr
   return profiles;
 }
 
+namespace {
+
+/// A project has its say once it is trusted.
+std::vector<SubagentProfile> list_known_profiles(const ProfilePlaces& places) {
+  const bool trusted = load_trust(places.paths, places.project).trusted;
+  return list_agent_profiles(places, trusted ? ProjectProfiles::included : ProjectProfiles::left_out);
+}
+
+}  // namespace
+
+Result<> check_profile(const SubagentProfile& profile) {
+  if (profile.load_extensions || !profile.extensions.value_or(std::vector<std::string>()).empty())
+    return fail(
+        "This subagent profile loads nimbo extensions, which the QuickNimbo engine does not run. Switch the "
+        "session to the standard NIMBO engine or turn extensions off for the profile.");
+  if (profile.codemode == "on")
+    return fail(
+        "This subagent profile enables Code mode, which the QuickNimbo engine does not provide. Switch the "
+        "session to the standard NIMBO engine or turn Code mode off for the profile.");
+  return {};
+}
+
+std::vector<SubagentProfile> list_offered_profiles(const ProfilePlaces& places) {
+  std::vector<SubagentProfile> offered;
+  std::set<std::string> names;
+  for (SubagentProfile& profile : list_known_profiles(places))
+    if (names.insert(to_lower_ascii(profile.name)).second && profile.enabled && check_profile(profile))
+      offered.push_back(std::move(profile));
+  return offered;
+}
+
 Result<SubagentProfile> resolve_subagent_profile(const ProfilePlaces& places, std::string_view name) {
   name = trim(name);
   if (name.empty()) name = usual_profile;
-  const bool trusted = load_trust(places.paths, places.project).trusted;
-  for (SubagentProfile& profile :
-       list_agent_profiles(places, trusted ? ProjectProfiles::included : ProjectProfiles::left_out))
+  for (SubagentProfile& profile : list_known_profiles(places))
     if (equals_ignoring_ascii_case(profile.name, name)) return std::move(profile);
   return fail(ErrorKind::not_found, "Agent profile not found: {}", name);
 }

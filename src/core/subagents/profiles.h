@@ -25,6 +25,13 @@ std::vector<SubagentProfile> list_agent_profiles(const ProfilePlaces& places, Pr
 /// The kind that an agent asks for; without a name the usual one. A project has its say once it is trusted.
 Result<SubagentProfile> resolve_subagent_profile(const ProfilePlaces& places, std::string_view name);
 
+/// Those that an agent can ask for just now. A kind that is switched off isn't among them, but `resolve`
+/// finds it.
+std::vector<SubagentProfile> list_offered_profiles(const ProfilePlaces& places);
+
+/// Our own agent runs neither extensions nor Code mode.
+Result<> check_profile(const SubagentProfile& profile);
+
 // What people change. The scope is "global" or "project"; the program's own can only be switched.
 
 /// Answers the kind as it reads now.

@@ -19,19 +19,6 @@ constexpr size_t parent_context_size = 12'000;
 constexpr std::string_view wrap_up =
     "You have reached your turn limit. Wrap up immediately and provide your final answer now.";
 
-/// Our own agent runs neither extensions nor Code mode.
-Result<> check_profile(const SubagentProfile& profile) {
-  if (profile.load_extensions || !profile.extensions.value_or(std::vector<std::string>()).empty())
-    return fail(
-        "This subagent profile loads nimbo extensions, which the QuickNimbo engine does not run. Switch the "
-        "session to the standard NIMBO engine or turn extensions off for the profile.");
-  if (profile.codemode == "on")
-    return fail(
-        "This subagent profile enables Code mode, which the QuickNimbo engine does not provide. Switch the "
-        "session to the standard NIMBO engine or turn Code mode off for the profile.");
-  return {};
-}
-
 AgentSessionOptions session_options(const SubagentProfile& profile) {
   AgentSessionOptions options{.mcp = profile.mcp == "on"};
   options.prompt.with_skills = profile.load_skills;
@@ -48,16 +35,15 @@ AgentSessionOptions session_options(const SubagentProfile& profile) {
 }
 
 SessionChoices choices_for(const AgentPaths& paths, const SubagentProfile& profile,
-                           const std::optional<std::string>& model) {
+                           const std::optional<Model>& model) {
   SessionChoices choices{.thinking_level = profile.thinking};
   // Holds for the external engine too, should somebody go on there with it.
   if (profile.mcp != "on") choices.tool_names = profile.tools;
-  const size_t slash = model ? model->find('/') : std::string::npos;
-  if (slash == std::string::npos) return choices;
-  const std::string provider = model->substr(0, slash), id = model->substr(slash + 1);
-  if (!find_model(paths, provider, id)) return choices;  // it works with the usual one
-  choices.provider = provider;
-  choices.model_id = id;
+  // What is usual may change, and holds then.
+  const auto usual = find_default_model(paths);
+  if (!model || (usual && usual->provider == model->provider && usual->id == model->id)) return choices;
+  choices.provider = model->provider;
+  choices.model_id = model->id;
   return choices;
 }
 
@@ -129,6 +115,7 @@ Result<SubagentRecord> Subagents::start(const SubagentRequest& request, const Ca
   const SubagentProfile profile =
       TRY(resolve_subagent_profile({.paths = paths, .project = request.parent.cwd}, request.profile));
   TRY(check_profile(profile));
+  const std::optional<Model> model = model_for(request);
 
   const auto run = std::make_shared<Run>(tasks_.token());
   run->parent = request.parent;
@@ -155,7 +142,7 @@ Result<SubagentRecord> Subagents::start(const SubagentRequest& request, const Ca
     const NewSession session{
         .cwd = request.parent.cwd,
         .backend = AgentBackendKind::quick,
-        .choices = choices_for(paths, profile, request.model),
+        .choices = choices_for(paths, profile, model),
         .options = session_options(profile),
         .parent_session = request.parent.file,
         .id = id,
@@ -174,6 +161,18 @@ Result<SubagentRecord> Subagents::start(const SubagentRequest& request, const Ca
   }();
   if (!started) runs_.with([&](auto& runs) { runs.erase(id); });
   return started;
+}
+
+/// The one that the call names, or that of the conversation.
+std::optional<Model> Subagents::model_for(const SubagentRequest& request) const {
+  const std::string_view named = request.model.value_or("");
+  if (const size_t slash = named.find('/'); slash != named.npos)
+    if (auto model = find_model(sessions_.paths(), named.substr(0, slash), named.substr(slash + 1)))
+      return model;
+  const auto parent = std::dynamic_pointer_cast<AgentSession>(sessions_.find(request.parent.id));
+  const auto backend = parent ? parent->running_backend() : nullptr;
+  const auto settings = backend ? backend->harness().settings() : std::unexpected(Error{});
+  return settings ? std::optional(settings->model) : std::nullopt;
 }
 
 Result<> Subagents::begin(const SharedRun& run, const LiveSessions::Worker& worker) {
@@ -268,7 +267,10 @@ void Subagents::finish(Run& run, Outcome outcome) {
   record.completed_at = format_iso_time(now_ms());
   run.note(status_note(record.status));
   run.note(result_note(record));
-  if (const auto backend = run.backend()) backend->drop_promised_run();
+  if (const auto backend = run.backend()) {
+    backend->drop_promised_run();
+    backend->end_late_tools();
+  }
   // What is let go here ends without the lock.
   run.state.with([&](Run::State& state) {
     state.record = std::move(record);
@@ -290,11 +292,11 @@ void Subagents::report(const SharedRun& run) {
   if (!parent) return give_up(parent.error().message);
   const auto session = std::dynamic_pointer_cast<AgentSession>(*parent);
   if (!session) return give_up("the external engine works there now");
-  if (const auto awake = session->wake({}); !awake) return give_up(awake.error().message);
-  const auto backend = session->running_backend();
+  const auto writer = session->take_turn();
+  if (!writer) return give_up(writer.error().message);
+  const std::shared_ptr<NativeBackend>& backend = writer->agent;
   const auto delivered = run->report.with([&](Run::Report& report) -> Result<> {
     if (report.needless) return {};
-    if (!backend) return fail_cancelled();
     const Delivered done = TRY(backend->deliver(subagent_notification(record), {.queue = QueueKind::steer}));
     report.parent = backend;
     report.queued_id = done.queued_id;

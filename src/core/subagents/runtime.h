@@ -70,6 +70,7 @@ class Subagents {
     std::optional<std::string> error = {};
   };
 
+  std::optional<Model> model_for(const SubagentRequest& request) const;
   SharedRun run_of(const std::string& id) const;
   Result<> begin(const SharedRun& run, const LiveSessions::Worker& worker);
   void carry_out(const SharedRun& run);

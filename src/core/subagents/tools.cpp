@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "core/settings/settings.h"
+#include "core/subagents/profiles.h"
 #include "tools/builtin_tool.h"
 
 namespace corvid {
@@ -161,6 +162,7 @@ class SubagentTools final : public ToolSource {
     std::vector<ToolNote> notes;
     if (load_agents_settings(paths_).built_in_enabled)
       for (const Row& row : rows()) notes.push_back({.name = std::string(row.name)});
+    if (!notes.empty()) notes.front().section = [this](const std::string& cwd) { return list_kinds(cwd); };
     return notes;
   }
   std::vector<SharedTool> tools(const ToolSession& session) const override {
@@ -173,6 +175,13 @@ class SubagentTools final : public ToolSource {
   bool end_work(const std::string& session_id) const override { return subagents_.end_work_for(session_id); }
 
  private:
+  std::string list_kinds(const std::string& cwd) const {
+    std::string lines;
+    for (const SubagentProfile& profile : list_offered_profiles({paths_, cwd}))
+      lines += fmt::format("- {}: {}\n", profile.name, replace_all(profile.description, "\n", " "));
+    return lines.empty() ? "" : "<subagent_types>\n" + lines + "</subagent_types>";
+  }
+
   const AgentPaths& paths_;
   Subagents& subagents_;
 };
