@@ -26,6 +26,8 @@ addEventListener('popstate', () => {
   look();
 });
 
+const isCovered = () => history.state === 'covered';
+
 export const router = {
   get path(): string {
     return path;
@@ -57,8 +59,16 @@ export const router = {
   go(to: string): void {
     const next = new URL(to, location.origin);
     isFresh = next.pathname !== path && !next.search;
-    if (next.href !== location.href) history.pushState(null, '', next);
+    if (isCovered()) history.replaceState(null, '', next);
+    else if (next.href !== location.href) history.pushState(null, '', next);
     look();
+  },
+  /** Something lies over the view until someone goes back, or on. */
+  cover(): void {
+    history.pushState('covered', '');
+  },
+  uncover(): void {
+    if (isCovered()) history.back();
   },
   /** Opens things beside the view, or closes them when their value is empty. Back returns, unless it replaces. */
   show(changes: Record<string, string>, { replaces = false } = {}): void {

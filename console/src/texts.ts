@@ -82,7 +82,7 @@ export const texts = {
   medium: ['medium', '中', '中'],
   high: ['high', '高', '高'],
   xhigh: ['very high', '很高', '很高'],
-  max: ['as much as possible', '最高', '最高'],
+  max: ['maximum', '最高', '最高'],
 
   prompt: ['Message', '消息', '訊息'],
   promptHint: ['Ask, or say what to change', '提问，或说明要修改什么', '提問，或說明要修改什麼'],
@@ -99,7 +99,7 @@ export const texts = {
   takeBack: ['Take back', '收回', '收回'],
   attach: ['Add images', '添加图片', '加入圖片'],
   noImage: [
-    '{0} is no PNG, JPEG, GIF or WebP image.',
+    "{0} isn't a PNG, JPEG, GIF or WebP image.",
     '{0} 不是 PNG、JPEG、GIF 或 WebP 图片。',
     '{0} 不是 PNG、JPEG、GIF 或 WebP 圖片。',
   ],
@@ -124,7 +124,7 @@ export const texts = {
     '回答达到长度上限。可以要求继续。',
     '回答達到長度上限。可以要求繼續。',
   ],
-  saidNothing: ['The model answered nothing.', '模型没有作答。', '模型沒有作答。'],
+  saidNothing: ['The model sent an empty reply.', '模型没有作答。', '模型沒有作答。'],
   lost: [
     'Interrupted. The agent does not remember this part.',
     '已中断。智能体不记得这一部分。',
@@ -139,7 +139,7 @@ export const texts = {
   goOn: ['Go on', '继续', '繼續'],
   tryAgain: ['Try again', '重试', '重試'],
   answerLost: ['This question has no answer.', '这个问题没有得到回答。', '這個問題沒有得到回答。'],
-  answerBroken: ['The answer broke off.', '回答中断了。', '回答中斷了。'],
+  answerBroken: ['The answer was cut off.', '回答中断了。', '回答中斷了。'],
   askAgain: ['Ask again', '再问一次', '再問一次'],
   dismiss: ['Not now', '暂不', '暫不'],
   goOnText: ['Please go on.', '请继续。', '請繼續。'],
@@ -161,6 +161,11 @@ export const texts = {
   nothingToCompact: ['There is nothing to summarise yet.', '暂无可总结的内容。', '尚無可總結的內容。'],
   compacting: ['Summarising…', '正在总结…', '正在總結…'],
   sessionTools: ['Tools', '工具', '工具'],
+  engineCant: [
+    "The external engine can't do this here. The built-in agent can.",
+    '外部引擎在这里无法做到，内置智能体可以。',
+    '外部引擎在這裡無法做到，內建代理程式可以。',
+  ],
 
   edit: ['Edit', '编辑', '編輯'],
   waitForEnd: [
@@ -278,17 +283,17 @@ export const texts = {
   skills: ['Skills', '技能', '技能'],
   packages: ['Packages', '软件包', '套件'],
   mcpServers: ['MCP servers', 'MCP 服务器', 'MCP 伺服器'],
-  equipmentChanged: ['Tools have changed since this began.', '工具在此对话开始后已更改。', '工具在此對話開始後已變更。'],
-  takeOver: ['Take them over', '采用更改', '採用變更'],
+  equipmentChanged: ['The tools have changed.', '工具在此对话开始后已更改。', '工具在此對話開始後已變更。'],
+  takeOver: ['Use the new ones', '采用更改', '採用變更'],
   projectUnused: [
-    '{0} brings settings, skills or servers along. They are not used yet.',
+    '{0} has its own settings, skills or servers. They are not used yet.',
     '{0} 自带设置、技能或服务器，尚未使用。',
     '{0} 自帶設定、技能或伺服器，尚未使用。',
   ],
   useThem: ['Use them', '使用', '使用'],
   serversMissing: ['No connection to: {0}', '无法连接：{0}', '無法連線：{0}'],
   connecting: ['Waiting for the MCP server {0}', '正在等待 MCP 服务器 {0}', '正在等候 MCP 伺服器 {0}'],
-  newRelease: ['corvid {0} is there.', 'corvid {0} 已发布。', 'corvid {0} 已發布。'],
+  newRelease: ['corvid {0} is available.', 'corvid {0} 已发布。', 'corvid {0} 已發布。'],
   seeRelease: ['See what is new', '查看新内容', '查看新內容'],
   providers: ['Providers', '提供商', '供應商'],
   usage: ['What is left', '剩余额度', '剩餘額度'],
@@ -350,7 +355,7 @@ export const texts = {
     '使用 {0} 及其所有子資料夾自帶的設定、技能和伺服器，包括日後新增的',
   ],
   trustStarts: ['This starts: {0}', '这会启动：{0}', '這會啟動：{0}'],
-  trustNothing: ['{0} brings none along.', '{0} 没有自带设置。', '{0} 沒有自帶設定。'],
+  trustNothing: ['{0} has none.', '{0} 没有自带设置。', '{0} 沒有自帶設定。'],
 
   engine: ['Engine', '引擎', '引擎'],
   engineOfNew: ['New sessions run in', '新会话运行于', '新工作階段執行於'],

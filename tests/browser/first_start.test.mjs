@@ -106,11 +106,11 @@ test('a newcomer signs in with an account, though the page was gone meanwhile', 
   await bench.see('Good morning.');
   assert.equal((await bench.requests()).at(-1).headers.authorization, 'Bearer a-token');
 
-  await bench.see('corvid 99 is there.');
+  await bench.see('corvid 99 is available.');
   await press('Not now');
   await Promise.all([page.waitForResponse(/app-update/), page.reload()]);
   await bench.see('Good morning.');
-  assert.equal(await page.getByText('corvid 99 is there.').count(), 0);
+  assert.equal(await page.getByText('corvid 99 is available.').count(), 0);
   await page.goto(bench.url + 'settings/models');
   await bench.see('Signed in');
   assert.equal(await page.getByRole('button', { name: 'Remove the key' }).count(), 0); // an account has none

@@ -121,6 +121,13 @@ test('on a phone Enter begins a line, and nothing lies where nobody sees it', as
   await takeBack.waitFor({ state: 'detached' });
   assert.equal(await message.inputValue(), 'Four');
   await bench.ask('/open/told');
+  const talk = page.url();
+  await press('Show sessions');
+  await message.focus();
+  assert.notEqual(await page.evaluate(() => document.activeElement?.id), 'message', 'It lies beneath the sessions');
+  await page.goBack();
+  await message.tap();
+  assert.equal(page.url(), talk);
   // What is chosen in the box lies beneath nothing.
   await press('Show sessions');
   await press('Search');

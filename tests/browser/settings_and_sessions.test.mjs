@@ -309,8 +309,8 @@ test('a server of tools is added and tried, and an open conversation uses it', a
   await press('Test');
   await see('name.bird');
   await page.getByRole('link', { name: 'Back to the sessions' }).click();
-  await press('Take them over');
-  await page.getByRole('button', { name: 'Take them over' }).waitFor({ state: 'detached' });
+  await press('Use the new ones');
+  await page.getByRole('button', { name: 'Use the new ones' }).waitFor({ state: 'detached' });
   await ask('/script', [{ parts: [{ call: 'mcp__our_birds__name_bird', arguments: {} }] }, { parts: [{ say: 'Heard.' }] }]);
   await say('Name a bird');
   await see('Heard.');

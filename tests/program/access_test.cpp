@@ -55,10 +55,11 @@ TEST(Access, ThePasswordDoesntStayInTheEnvironment) {
 }
 
 TEST(Access, OpenToOthersWithoutAPasswordItSaysSo) {
-  const Program program({.arguments = {"--hostname", "0.0.0.0"}});
-  EXPECT_THAT(program.output(), HasSubstr("NIMBO_WEB_PASSWORD sets one"));
+  Program program({.arguments = {"--hostname", "0.0.0.0"}});
   EXPECT_EQ(program.ask({.url = "/api/web-auth", .headers = {{"Host", "localhost"}}}).body,
             R"({"enabled":false,"authenticated":true,"exposed":true})");
+  program.end();
+  EXPECT_THAT(program.output(), HasSubstr("NIMBO_WEB_PASSWORD sets one"));
 }
 
 TEST(Access, IsGainedByPasswordAndLostByLogout) {

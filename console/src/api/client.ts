@@ -1,6 +1,7 @@
 // Every request to the server, with its answer's type.
 import { t } from '../stores/preferences.svelte';
 import { reach } from './reach.svelte';
+import { inOwnWords } from './refusals';
 import type {
   Access,
   Arrangement,
@@ -121,7 +122,7 @@ async function request<T>(
 /** corvid refuses in JSON, and in plain text what it can't read. Anything else comes from a proxy before it. */
 function refusal({ status, headers }: Response, text: string, answer: unknown): ApiError {
   const { error, retryAfterMs } = (answer ?? {}) as { error?: unknown; retryAfterMs?: number };
-  const told = typeof error === 'string' ? error : headers.get('Content-Type')?.startsWith('text/plain') && text;
+  const told = typeof error === 'string' ? inOwnWords(error) : headers.get('Content-Type')?.startsWith('text/plain') && text;
   return new ApiError(told || t('refusedBefore', String(status)), status, retryAfterMs);
 }
 

@@ -21,10 +21,11 @@ class MemberCollector {
  public:
   explicit MemberCollector(const Json& root) : root_(root) {}
 
-  Members collect(const Json& schema, int depth = 0) const {
+  Members collect(const Json& schema, int depth = 0) {
     Members members;
-    constexpr int most = 16;  // a schema can refer to itself
-    if (depth > most) return members;
+    // A schema can refer to itself, and in many places.
+    constexpr int deepest = 16, most_visits = 1000;
+    if (depth > deepest || ++visits_ > most_visits) return members;
     const Json& own = member_or_null(schema, "properties");
     if (own.is_object()) members.properties = own.get_object();
     for (const Json& name : list_member(schema, "required"))
@@ -70,7 +71,7 @@ class MemberCollector {
     members.required.merge(part.required);
   }
 
-  void add_alternatives(Members& members, const JsonArray& schemas, int depth) const {
+  void add_alternatives(Members& members, const JsonArray& schemas, int depth) {
     std::optional<std::set<std::string>> required;  // by all so far
     for (const Json& schema : schemas) {
       const Members own = collect(schema, depth + 1);
@@ -84,6 +85,7 @@ class MemberCollector {
   }
 
   const Json& root_;
+  int visits_ = 0;
 };
 
 bool is_list(const Json& schema) {

@@ -34,6 +34,15 @@ TEST(ToolSchema, PutsAlternativesTogether) {
   for (const Case& test_case : cases) expect_sent(test_case, without_alternatives);
 }
 
+TEST(ToolSchema, ComesToAnEndWithOneThatRefersToItselfEverywhere) {
+  const Json schema =
+      parse_json(R"({"properties":{"a":{}},"anyOf":[{"$ref":"#/anyOf/1"},{"$ref":"#/x"},)"
+                 R"({"$ref":"#/x"}],"x":{"anyOf":[{"$ref":"#/x"},{"$ref":"#/x"},{"$ref":"#/x"}]}})")
+          .value();
+  Json changed;
+  EXPECT_EQ(write_json(without_alternatives(schema, changed).at("properties")), R"({"a":{}})");
+}
+
 TEST(ToolSchema, SaysOfEachListThatItHasItems) {
   const Case cases[] = {
       {R"({"properties":{"type":{"type":"string"},"a":{"type":"array","items":{}}}})", nullptr},

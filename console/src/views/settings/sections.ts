@@ -55,3 +55,6 @@ export const sections: readonly Section[] = [
 export const sectionPath = (id: string) => `/settings/${id}`;
 
 export const settingPath = (id: string, setting: TextKey) => `${sectionPath(id)}#${setting}`;
+
+/** Where the key of a provider is changed. */
+export const keyPath = (provider: string) => `${sectionPath('models')}?key=${encodeURIComponent(provider)}`;

@@ -57,6 +57,17 @@ export const subagentTexts = {
   onlyHere: ['Only in {0}', '仅在 {0} 中', '僅在 {0} 中'],
 } as const satisfies Record<string, Text>;
 
+/** What the built-in ones are for, by their names. */
+export const builtInKinds: Record<string, Text | undefined> = {
+  'general-purpose': [
+    'Takes on a task of its own, and carries it out',
+    '独立完成一项具体的实现或调查任务',
+    '獨立完成一項具體的實作或調查任務',
+  ],
+  explore: ['Looks around in the code, and changes nothing', '快速查看代码，不做修改', '快速檢視程式碼，不做修改'],
+  plan: ['Plans how to build something, and changes nothing', '制定实现计划，不修改文件', '制定實作計畫，不修改檔案'],
+};
+
 export const skillTexts = {
   none: ['No skill yet.', '尚无技能。', '尚無技能。'],
   leftOut: ['Left out: {0} ({1})', '未使用：{0}（{1}）', '未使用：{0}（{1}）'],

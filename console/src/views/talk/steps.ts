@@ -58,14 +58,14 @@ export function rowsOf(
     rows.push(...fold(group, opened, unfolded, wanted));
     group = [];
   };
-  let isOver = false;
+  let isBelow = false;
   let place = branches.find(entries[0]?.id ?? null);
   for (const entry of entries) {
-    isOver ||= entry === open;
+    isBelow ||= entry === open;
     // The way to another branch stands where it begins.
     const before = place;
     place = branches.find(entry.id);
-    const isStep = !isOver && !entry.isLive && entry.message.role === 'assistant';
+    const isStep = !isBelow && !entry.isLive && entry.message.role === 'assistant';
     if (!isStep || entry.says || place !== before) end();
     if (isStep) group.push(entry);
     else rows.push({ entry });
