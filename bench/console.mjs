@@ -264,10 +264,10 @@ try {
     `in entry ${entries - 1} is`,
   );
   tell('console-open', `a conversation of ${entries} entries until its end shows`, opened, 'ms', 400);
-  const steps = await untilShown(page, 'Run 3 is over.', () =>
+  const ran = await untilShown(page, 'Run 3 is over.', () =>
     page.getByRole('link', { name: 'Run 1 begins' }).evaluate((element) => element.click()),
   );
-  tell('console-steps', 'a conversation of 1,500 steps in three runs until its end shows', steps, 'ms', 300);
+  tell('console-steps', 'a conversation of 1,500 steps in three runs until its end shows', ran, 'ms', 300);
   await link.click();
   await page.getByText(`in entry ${entries - 1} is`).waitFor();
 
