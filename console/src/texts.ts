@@ -161,6 +161,11 @@ export const texts = {
   nothingToCompact: ['There is nothing to summarise yet.', '暂无可总结的内容。', '尚無可總結的內容。'],
   compacting: ['Summarising…', '正在总结…', '正在總結…'],
   sessionTools: ['Tools', '工具', '工具'],
+  engineCant: [
+    "The external engine can't do this here. The built-in agent can.",
+    '外部引擎在这里无法做到，内置智能体可以。',
+    '外部引擎在這裡無法做到，內建代理程式可以。',
+  ],
 
   edit: ['Edit', '编辑', '編輯'],
   waitForEnd: [

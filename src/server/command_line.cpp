@@ -12,6 +12,7 @@ constexpr const char* variables = R"(Variables:
   NIMBO_WEB_PASSWORD          asks for this password
   NIMBO_WEB_ALLOWED_HOSTS     names under which it is reached, separated by commas
   CORVID_LOG                  what the log tells, such as corvid=info,http=debug
+  CORVID_AGENT_EXTENSION      lets the engine nimbo change its tools and go back
   CORVID_UPDATE_URL           a feed that tells of new releases
   CORVID_ANTHROPIC_CLIENT_ID, CORVID_GITHUB_CLIENT_ID
                               your ids there, to sign in to Anthropic or GitHub Copilot

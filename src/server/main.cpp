@@ -13,6 +13,7 @@
 #include "http/url.h"
 #include "os/child_guard.h"
 #include "os/env_text.h"
+#include "os/file_claim.h"
 #include "os/front_process.h"
 #include "os/ip_address.h"
 #include "os/memory.h"
@@ -191,7 +192,9 @@ int serve(const Cli& cli) {
   if (cli.open) (void)open_on_desktop("http://" + address);
 
   wait_for_shutdown_request(cli);
-  if (!shut_down(**server, state)) end_now(0);
+  const bool is_over = shut_down(**server, state);
+  FileClaim::release_all();
+  if (!is_over) end_now(0);
   return 0;
 }
 

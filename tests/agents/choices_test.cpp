@@ -58,6 +58,28 @@ TEST_F(AgentsTest, HoldToWhatWasChosenWhileTheyWorked) {
   EXPECT_EQ(sessions.backend_kind(session), AgentBackendKind::quick);
 }
 
+TEST_F(AgentsTest, TakeTurnsWithAnotherProgram) {
+  workshop.script.set_last_answer(ModelReply{{Say{"Yes."}}});
+  const auto agent = backend();
+  LiveSessions there{paths, roots, {}};
+  const auto say = [](LiveSessions& program, std::string_view text) {
+    return program.open("s").value()->run_command(prompt(text));
+  };
+  for (const auto& [program, text] :
+       {std::pair(&sessions, "One."), {&there, "Two."}, {&sessions, "Three."}}) {
+    const auto events = program->events("s");
+    auto page = events->subscribe();
+    EXPECT_TRUE(say(*program, text));
+    wait_for_event(page, "prompt_done");
+  }
+  EXPECT_THAT(write_json(request(2).at("messages")), HasSubstr("Two."));
+
+  workshop.script.add(ModelReply{{Silence{}}});
+  EXPECT_TRUE(say(there, "Wait."));
+  ASSERT_TRUE(workshop.model.request(3));
+  EXPECT_EQ(say(sessions, "And now?").error().message, "This session is open in another corvid");
+}
+
 TEST_F(AgentsTest, ReadAReportThatCameBeforeTheirStop) {
   workshop.script.add(ModelReply{{Silence{}}});
   workshop.script.set_last_answer(ModelReply{{Say{"Yes."}}});

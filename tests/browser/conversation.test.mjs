@@ -317,6 +317,64 @@ test('a long reply looks the same while it grows and when it is read again', asy
   assert.deepEqual(bench.faults, []);
 });
 
+test('a summary shows on every page, ends with Stop, and is made of what is shown', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, answer, ask, see, say, press } = bench;
+  await answer('It is long. '.repeat(10_000));
+  await bench.begin('What is it?');
+  await see('It is long.');
+  await answer('It is red.');
+  await say('Which colour?');
+  await see('It is red.');
+  await answer('It is round.');
+  await page.getByRole('article', { name: 'You' }).last().getByRole('button', { name: 'Edit' }).click();
+  await page.getByRole('textbox', { name: 'Edit' }).fill('Which shape?');
+  await page.getByRole('textbox', { name: 'Edit' }).press('Enter');
+  await see('It is round.');
+
+  await ask('/script', { parts: [{ silence: true }] });
+  await page.getByRole('button', { name: 'Context' }).click();
+  await press('Summarise earlier messages');
+  const tab = await page.context().newPage();
+  await tab.goto(page.url());
+  const status = tab.getByRole('log').getByText('Summarising…');
+  await status.waitFor();
+  await tab.getByRole('button', { name: 'Stop', exact: true }).click();
+  await status.waitFor({ state: 'detached' });
+  await tab.getByRole('button', { name: 'Previous' }).click();
+  await tab.getByText('It is red.').waitFor();
+  await answer('It is long.');
+  await tab.getByRole('button', { name: 'Context' }).click();
+  await tab.getByRole('button', { name: 'Summarise earlier messages' }).click();
+  await tab.getByText('Earlier messages were summarised').waitFor();
+  await tab.getByText('It is red.').waitFor();
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a task that a crash has broken off is told from one that somebody has stopped', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask, see, say, press } = bench;
+  const endless = { parts: [{ say: 'I wait.' }, { call: 'bash', arguments: { command: 'sleep 1000' } }] };
+  await ask('/script', [endless, { parts: [{ say: 'I go on.' }] }, endless]);
+  await bench.begin('Wait');
+  await page.getByRole('group', { name: 'Command' }).waitFor();
+  await bench.stop('SIGKILL');
+  await bench.restart();
+  await see('The answer broke off.');
+  await press('Go on');
+  await see('I go on.');
+  await say('Wait again');
+  await page.getByRole('group', { name: 'Command' }).nth(1).waitFor();
+  await press('Stop');
+  await see('Stopped');
+  await page.reload();
+  await see('Stopped');
+  assert.equal(await page.getByText('The answer broke off.').count(), 0);
+  assert.deepEqual(bench.faults, []);
+});
+
 test('steps that went well fold into a line once the agent has gone on', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);

@@ -103,6 +103,7 @@ export type AgentEvent =
   | { type: 'tool_execution_end'; toolCallId: string; result: ToolResult; isError: boolean }
   | { type: 'retry_scheduled'; attempt: number; maxRetries: number; delayMs: number; errorMessage: string }
   | ({ type: 'mcp_servers' } & McpStanding)
+  | { type: 'compaction'; active: boolean }
   | { type: 'queue_update'; steering: string[]; followUp: string[] }
   | { type: 'prompt_error'; errorMessage: string }
   | { type: 'agent_settled' | 'prompt_done'; aborted: boolean }
@@ -120,6 +121,7 @@ export interface ModelName {
 }
 
 export interface AgentState {
+  backend: Backend;
   isStreaming: boolean;
   sessionName: string | null;
   model: ModelName | null;

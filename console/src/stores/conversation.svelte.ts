@@ -21,6 +21,10 @@ export class Conversation {
   /** In dollars, for the whole session. */
   cost = $state(0);
   isRunning = $state(false);
+  /** The older part is being summarised, during a run or because somebody asked for it. */
+  isSummarising = $state(false);
+  /** The external engine can change neither its tools nor what was said: it lacks the extension for that. */
+  isLimited = $state(false);
   /** The words that the agent has said last, since the page follows it. */
   said = $state('');
   error = $state('');
@@ -157,7 +161,7 @@ export class Conversation {
   async useOwnBackend(): Promise<void> {
     await this.attempt(async () => {
       await this.command('set_backend', { backend: 'quick' });
-      this.needsOtherBackend = false;
+      this.needsOtherBackend = this.isLimited = false;
       this.error = '';
       this.leave();
       await this.join();
@@ -201,6 +205,8 @@ export class Conversation {
     const { runs, queues } = this.told;
     const state = await this.command<AgentState>('get_state');
     if (this.hasLeft) return [];
+    if (!this.agent && state.backend === 'rpc')
+      void this.command('get_tools').catch((error: unknown) => (this.isLimited = error instanceof ApiError));
     this.agent = state;
     // What the stream has told since is newer.
     const gone = queues === this.told.queues ? this.outbox.update(state.queuedMessages) : [];
@@ -232,6 +238,7 @@ export class Conversation {
         this.told.runs++;
         // Those that are still open follow.
         this.questions = [];
+        this.isSummarising = false;
         this.setRunning(event.isStreaming);
         break;
       case 'resync':
@@ -274,6 +281,10 @@ export class Conversation {
         break;
       case 'mcp_servers':
         this.servers = event;
+        break;
+      case 'compaction':
+        this.isSummarising = event.active;
+        if (!event.active && !this.isRunning) void this.read();
         break;
       case 'queue_update':
         this.told.queues++;
@@ -438,6 +449,21 @@ export class Conversation {
       await this.attempt(() => this.readState());
       if (this.isRunning) this.error = words(error);
     }
+  }
+
+  /** Shortens what is shown, wherever the agent is. False when there is nothing to summarise. */
+  async summarise(): Promise<boolean> {
+    const newest = async () => (await api.context(this.id, { tail: 1 })).entryIds.at(-1);
+    const before = await newest();
+    if (this.place !== null) await this.command('navigate_tree', { targetId: this.place });
+    await this.command('compact');
+    const isDone = (await newest()) !== before;
+    if (isDone) {
+      this.place = null;
+      this.hasNewBranches = true;
+    }
+    await this.read();
+    return isDone;
   }
 
   /** Returns what nobody has read yet. */

@@ -186,8 +186,11 @@ class SessionStore {
 export const sessions = new SessionStore();
 
 /** What it is called, or what was said first; empty where there is neither, which the server tells in English. */
-export const ownTitle = ({ name, firstMessage }: SessionInfo) =>
-  name?.trim() || (firstMessage === '(no messages)' ? '' : firstMessage.trim().slice(0, 200));
+export const ownTitle = ({ name, firstMessage }: SessionInfo) => {
+  const said = firstMessage === '(no messages)' ? '' : firstMessage.trim().slice(0, 200);
+  // Copies of a session without a name are all called so.
+  return name?.trim().replace(/^Session(?= · [0-9a-f]{4}$)/, () => said || 'Session') || said;
+};
 export const sessionTitle = (session: SessionInfo) => ownTitle(session) || t('untitled');
 
 /** Where nobody has chosen a folder: that of the address or of the last conversation here, or else of the newest. */

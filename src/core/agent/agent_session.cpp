@@ -29,10 +29,26 @@ Result<Json> AgentSession::run_command(const Json& command) {
   const auto type = string_member(command, "type");
   if (type == "reload") end_backend();
   while (true) {
-    const Backend backend = TRY(backend_for(command));
-    auto answer = run_agent_command(*backend, command);
+    Writer writer;
+    if (writes_to_conversation(command))
+      writer = TRY(take_turn(command));
+    else
+      writer.agent = TRY(backend_for(command));
+    auto answer = run_agent_command(*writer.agent, command);
     // What is said to an agent that is just ending goes to the next one.
-    if (answer || type != "prompt" || !backend->closing().cancelled() || over()) return answer;
+    if (answer || type != "prompt" || !writer.agent->closing().cancelled() || over()) return answer;
+  }
+}
+
+Result<AgentSession::Writer> AgentSession::take_turn(const Json& command) {
+  while (true) {
+    const Backend backend = TRY(backend_for(command));
+    auto turn = backend->take_turn();
+    if (!turn && backend->closing().cancelled() && !over()) continue;
+    if (!turn) return std::unexpected(std::move(turn).error());
+    if (backend->busy() || !backend->is_behind()) return Writer{backend, *std::move(turn)};
+    turn->reset();
+    end_backend(backend);
   }
 }
 
@@ -63,9 +79,12 @@ Result<AgentSession::Backend> AgentSession::start(const std::optional<Model>& pr
   return fail_cancelled();
 }
 
-void AgentSession::end_backend() {
+// That one alone, if one is named: somebody may have begun anew before.
+void AgentSession::end_backend(const Backend& which) {
   const std::lock_guard lock(transition_);
-  Backend backend = backend_.with([](Backend& running) { return std::exchange(running, nullptr); });
+  Backend backend = backend_.with([&](Backend& running) {
+    return !which || which == running ? std::exchange(running, nullptr) : nullptr;
+  });
   if (!backend) return;
   backend->close();
   closed_ = std::move(backend);

@@ -27,6 +27,13 @@ class AgentSession final : public SessionWorker {
   /// A start that failed leaves nothing, and the next call tries again.
   Result<> wake(const Json& command) override;
   Result<Json> run_command(const Json& command) override;
+  struct Writer {
+    std::shared_ptr<NativeBackend> agent;
+    WritingTurn turn;
+  };
+  /// The agent, awake and knowing all that was said, also to other programs. It stays so as long as this is
+  /// held.
+  Result<Writer> take_turn(const Json& command = {});
   /// Null when none has started.
   std::shared_ptr<NativeBackend> running_backend() const;
 
@@ -44,7 +51,7 @@ class AgentSession final : public SessionWorker {
 
   Result<Backend> backend_for(const Json& command);
   Result<Backend> start(const std::optional<Model>& preferred);
-  void end_backend();
+  void end_backend(const Backend& which = nullptr);
 
   const SessionPlace place_;
   const BackendSurroundings around_;

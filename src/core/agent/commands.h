@@ -8,11 +8,17 @@
 
 namespace corvid {
 
+enum class Writes : uint8_t { nothing, to_conversation };
+
 struct AgentCommand {
   std::string_view name;
   /// Gets the whole command, and answers its data.
   Result<Json> (*run)(NativeBackend& backend, const Json& command);
+  Writes writes = Writes::nothing;
 };
+
+/// Or goes back in it: the agent must know all of it.
+bool writes_to_conversation(const Json& command);
 
 /// Does what the command's `type` says. Errors are sentences for whoever sent it.
 Result<Json> run_agent_command(NativeBackend& backend, const Json& command);

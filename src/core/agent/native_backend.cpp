@@ -65,7 +65,8 @@ NativeBackend::~NativeBackend() {
 
 Result<> NativeBackend::assemble(const std::optional<Model>& preferred, const CancelToken& cancel) {
   TRY(expect_disk_to_answer(place_.cwd, cancel));
-  const SessionHandle session = TRY(open_durable_session_store(around_.paths.sessions_dir, place_.file));
+  const SessionHandle session =
+      TRY(open_durable_session_store(around_.paths.sessions_dir, place_.file, &turn_.read_to));
   if (cancel.cancelled()) return fail(ErrorKind::cancelled, "The start of the session's agent was cancelled");
   auto model = preferred ? preferred : choose_model(around_.paths, *session);
   if (!model) return fail("No model selected. Configure a provider in Settings › Models.");
@@ -178,6 +179,22 @@ Environment NativeBackend::session_variables() const {
   return variables;
 }
 
+Result<WritingTurn> NativeBackend::take_turn() {
+  const std::lock_guard lock(turns_);
+  if (WritingTurn turn = turn_.taken.lock()) return turn;
+  auto claim = FileClaim::take(place_.file, std::chrono::seconds(2), closing());
+  if (!claim && claim.error().kind == ErrorKind::busy)
+    return fail(ErrorKind::busy, "This session is open in another corvid");
+  const auto turn = std::make_shared<const FileClaim>(TRY(std::move(claim)));
+  turn_.taken = turn;
+  return turn;
+}
+
+bool NativeBackend::is_behind() {
+  const std::lock_guard lock(turns_);
+  return has_foreign_entries(harness_->session(), place_.file, turn_.read_to);
+}
+
 Result<bool> NativeBackend::prompt(const std::string& text, std::vector<ImageContent> images,
                                    QueueKind queue) {
   {
@@ -273,10 +290,11 @@ bool NativeBackend::busy() const {
 
 // With turnover_ held.
 Result<> NativeBackend::run_in_background(Run run) {
+  const WritingTurn turn = TRY(take_turn());
   busy_ = true;
   unwanted_ = false;
   try {
-    runs_.start("agent run", [this, run = std::move(run)] { run_to_end(run); });
+    runs_.start("agent run", [this, turn, run = std::move(run)] { run_to_end(run); });
   } catch (const std::system_error& error) {
     busy_ = false;
     return fail("The run can't start: {}", error.what());

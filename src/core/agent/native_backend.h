@@ -15,7 +15,9 @@
 #include "core/agent/events.h"
 #include "core/sessions/stats.h"
 #include "harness/handle.h"
+#include "harness/session/durable_store.h"
 #include "os/environment.h"
+#include "os/file_claim.h"
 
 namespace corvid {
 
@@ -45,6 +47,9 @@ struct PromisedRun {
   std::function<void(const Result<RunOutcome>&)> on_end;
 };
 
+/// Held by who writes to a conversation: no other program does so meanwhile.
+using WritingTurn = std::shared_ptr<const FileClaim>;
+
 /// Commands work on it side by side, from any thread.
 class NativeBackend {
  public:
@@ -59,6 +64,11 @@ class NativeBackend {
   const AgentPaths& paths() const { return around_.paths; }
   HarnessHandle& harness() { return *harness_; }
   const HarnessHandle& harness() const { return *harness_; }
+
+  /// Fails when another program is at work there. An active run has it, and shares it.
+  Result<WritingTurn> take_turn();
+  /// Another program has added what this agent doesn't know, which can't go on then.
+  bool is_behind();
 
   /// Starts a run with the prompt, which goes on by itself, or queues it while one is active. False when
   /// it started one. How a run ends is an event.
@@ -153,6 +163,12 @@ class NativeBackend {
   const BackendSurroundings around_;
   Guarded<Counted> counted_;
   Guarded<std::string> thinking_level_;
+  struct Turn {
+    std::weak_ptr<const FileClaim> taken;
+    SessionBookmark read_to;
+  };
+  std::mutex turns_;  // held while one is waited for
+  Turn turn_;
   std::mutex choosing_;  // held while a choice is written, so that the newest one stands last
   Choices chosen_;
   Guarded<TurnListener> turn_listener_;

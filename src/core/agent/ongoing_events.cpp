@@ -16,6 +16,8 @@ void OngoingEvents::take(const SharedSessionEvent& event) {
     if (!ends) tools_.push_back(event);
   } else if (type == "mcp_servers") {
     servers_ = event;
+  } else if (type == "compaction") {
+    summary_ = flag_member(event->to_json(), "active").value_or(false) ? event : nullptr;
   } else if (type == "agent_end") {
     reply_ = nullptr;
     tools_.clear();
@@ -31,6 +33,7 @@ std::vector<Json> OngoingEvents::list() const {
   if (message && string_member(*message, "role") == "assistant")
     events.push_back(JsonObject{{"type", "message_start"}, {"message", *message}});
   for (const SharedSessionEvent& event : tools_) events.push_back(event->to_json());
+  if (summary_) events.push_back(summary_->to_json());
   if (servers_) events.push_back(servers_->to_json());
   return events;
 }

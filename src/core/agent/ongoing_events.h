@@ -19,6 +19,7 @@ class OngoingEvents {
  private:
   SharedSessionEvent reply_;  // the newest of it
   std::vector<SharedSessionEvent> tools_;
+  SharedSessionEvent summary_;  // is being written
   SharedSessionEvent servers_;  // holds for all runs of an agent
 };
 

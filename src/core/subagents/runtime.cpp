@@ -292,11 +292,11 @@ void Subagents::report(const SharedRun& run) {
   if (!parent) return give_up(parent.error().message);
   const auto session = std::dynamic_pointer_cast<AgentSession>(*parent);
   if (!session) return give_up("the external engine works there now");
-  if (const auto awake = session->wake({}); !awake) return give_up(awake.error().message);
-  const auto backend = session->running_backend();
+  const auto writer = session->take_turn();
+  if (!writer) return give_up(writer.error().message);
+  const std::shared_ptr<NativeBackend>& backend = writer->agent;
   const auto delivered = run->report.with([&](Run::Report& report) -> Result<> {
     if (report.needless) return {};
-    if (!backend) return fail_cancelled();
     const Delivered done = TRY(backend->deliver(subagent_notification(record), {.queue = QueueKind::steer}));
     report.parent = backend;
     report.queued_id = done.queued_id;

@@ -28,7 +28,7 @@ Result<std::string> add_line(SessionState& state, const Json& line) {
   return id;
 }
 
-Result<SessionHandle> load(const std::string& path) {
+Result<SessionHandle> load(const std::string& path, SessionBookmark* read_to) {
   auto reader = TRY(SessionReader::open(path));
   SessionState state;
   std::optional<std::string> last_id;
@@ -42,6 +42,7 @@ Result<SessionHandle> load(const std::string& path) {
                {{"path", path}, {"error", id.error().message}});
   }
   TRY(state.set_lane_leaf("main", last_id));
+  if (read_to) *read_to = reader.bookmark();
   const SessionHeader& header = reader.header();
   return std::make_shared<SessionStorage>(
       SessionStorageOptions{.session_id = header.id,
@@ -53,9 +54,27 @@ Result<SessionHandle> load(const std::string& path) {
 }  // namespace
 
 Result<SessionHandle> open_durable_session_store(const std::string& sessions_dir,
-                                                 const std::string& session_id) {
+                                                 const std::string& session_id, SessionBookmark* read_to) {
   const std::string path = TRY(find_file(sessions_dir, session_id));
-  return load(path);
+  return load(path, read_to);
+}
+
+bool has_foreign_entries(const SessionStorage& session, const std::string& file, SessionBookmark& read_to) {
+  constexpr std::string_view keys[] = {"id"};
+  auto reader = SessionReader::resume(file, read_to, keys);
+  if (!reader) {  // there was no entry yet, or the file is another one
+    auto whole = SessionReader::open(file, 0, keys);
+    if (!whole) return false;
+    reader.emplace(*std::move(whole));
+  }
+  while (true) {
+    const auto entry = reader->next();
+    if (!entry || !*entry) break;
+    const auto id = string_member(**entry, "id");
+    if (id && !session.get_entry(std::string(*id))) return true;
+  }
+  read_to = reader->bookmark();
+  return false;
 }
 
 }  // namespace corvid

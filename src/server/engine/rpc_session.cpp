@@ -52,7 +52,15 @@ Result<> RpcSession::start(ProcessCommand command, bool with_extension) {
   return launched;
 }
 
+Result<> RpcSession::claim(const std::string& file, std::chrono::milliseconds patience) {
+  auto claim = FileClaim::take(file, patience, CancelToken::none());
+  if (!claim) return fail(ErrorKind::busy, "This session is open in another corvid");
+  claim_.with([&](auto& held) { held = *std::move(claim); });
+  return {};
+}
+
 Result<> RpcSession::launch(ProcessCommand command) {
+  TRY(claim(place().file, std::chrono::seconds(2)));
   auto control = ControlListener::open();
   if (!control) return fail("start corvid control channel: {}", control.error().message);
   control_ = *std::move(control);
@@ -109,6 +117,7 @@ void RpcSession::take_end(const Result<int>& exit_code) {
 
 void RpcSession::end() {
   if (control_) control_->close();
+  claim_.with([](auto& held) { held.reset(); });
   const std::lock_guard lock(life_mutex_);
   life_.active = false;
   life_.ended = true;
@@ -239,6 +248,7 @@ void RpcSession::follow(const Json& report) {
   events->publish(SharedJson(Json{{"type", "session_shutdown"}}));
   events->end_backend();
   identity_.with(std::mem_fn(&Identity::events))->begin_backend(event_room);
+  (void)claim(std::string(*file), {});
   sessions_.move(old_id, std::string(*id));
 }
 

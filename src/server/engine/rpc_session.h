@@ -16,6 +16,7 @@
 #include "base/guarded.h"
 #include "core/agent/live_sessions.h"
 #include "core/json_child.h"
+#include "os/file_claim.h"
 #include "server/engine/control.h"
 #include "server/engine/engine_state.h"
 #include "server/engine/piece_joiner.h"
@@ -86,6 +87,7 @@ class RpcSession {
   };
 
   Result<> launch(ProcessCommand command);
+  Result<> claim(const std::string& file, std::chrono::milliseconds patience);
   Result<Json> ask(Json command, std::string question, std::chrono::nanoseconds patience);
   std::string system_prompt();
 
@@ -103,6 +105,7 @@ class RpcSession {
   const std::chrono::steady_clock::time_point started_at_ = std::chrono::steady_clock::now();
   Guarded<Identity> identity_;
   Guarded<EngineState> state_;
+  Guarded<std::optional<FileClaim>> claim_;  // of the session's file, for the engine's whole life
   std::atomic<uint64_t> next_request_ = 1;
   std::atomic<bool> refreshing_usage_ = false;
 

@@ -30,7 +30,8 @@ export const offers: readonly ((conversation: Conversation) => Offer | null)[] =
 
 /** The agent has the tools that there were when it woke. */
 function newTools(conversation: Conversation): Offer | null {
-  if (!conversation.agent || conversation.isRunning || equipment.changedAt < conversation.equippedAt) return null;
+  const { agent, isRunning, isLimited, equippedAt } = conversation;
+  if (!agent || isRunning || isLimited || equipment.changedAt < equippedAt) return null;
   return {
     id: `tools ${equipment.changedAt}`,
     text: t('equipmentChanged'),
@@ -55,7 +56,7 @@ function unusedProject(conversation: Conversation): Offer | null {
     action: t('useThem'),
     act: async () => {
       await answer(true);
-      if (conversation.agent && !conversation.isRunning) await conversation.reload();
+      if (conversation.agent && !conversation.isRunning && !conversation.isLimited) await conversation.reload();
     },
     decline: () => void answer(false).catch(() => {}),
   };
@@ -109,6 +110,8 @@ function lostAnswer(conversation: Conversation): Offer | null {
   if (!agent || isRunning || !last?.id || last.isLive || place !== null || outbox.sending.length > 0) return null;
   const isQuestion = last.message.role === 'user';
   if (!isQuestion && !callsTools(last.message)) return null;
+  // Somebody has stopped it.
+  if (Object.values(last.runs).some(({ state }) => state === 'cancelled')) return null;
   return {
     id: `lost ${last.id}`,
     text: t(isQuestion ? 'answerLost' : 'answerBroken'),
