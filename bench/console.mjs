@@ -244,7 +244,7 @@ try {
   const link = page.getByRole('link', { name: 'Question 0' });
   await link.waitFor();
   await devtools.send('Network.disable'); // it would be told all that the terminal prints
-  tell('console-load', 'compressed script until the first page stands', loaded / 1000, 'kB', 150);
+  tell('console-load', 'compressed script until the first page stands', loaded / 1000, 'kB', 90);
 
   // From here on files and a terminal stand beside the conversation. Their scripts come once.
   await page.goto(`${bench.url}sessions/${session}?pane=files&drawer=terminal`);
