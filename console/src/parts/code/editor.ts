@@ -128,6 +128,9 @@ const look = EditorView.theme({
     color: 'var(--text-quiet)',
     font: 'var(--size-small) / var(--code-line) var(--font)',
   },
+  '@media (hover: none)': {
+    '.cm-deletedChunk .cm-chunkButtons button::after': { content: '""', position: 'absolute', inset: '-0.625rem 0' },
+  },
   '.cm-deletedChunk .cm-chunkButtons button:hover': { color: 'var(--text)', background: 'var(--ground-hover)' },
   '&.cm-merge-b .cm-changedLineGutter': { background: 'var(--good)' },
   '.cm-collapsedLines': { background: 'var(--ground-side)', color: 'var(--text-quiet)' },
@@ -181,7 +184,7 @@ export class CodeEditor {
           look,
           ownWords(),
           isProse ? EditorView.lineWrapping : [],
-          EditorView.contentAttributes.of({ 'aria-label': label }),
+          EditorView.contentAttributes.of({ 'aria-label': label, tabindex: '0' }),
           this.language.of([]),
           this.difference.of(this.differences()),
           change ? [history(), indentOnInput(), indents ? keymap.of([indentWithTab]) : []] : [readOnly],
