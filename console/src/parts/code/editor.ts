@@ -26,6 +26,7 @@ import {
   type Range,
   type StateEffect,
   type Text,
+  Transaction,
 } from '@codemirror/state';
 import { Decoration, drawSelection, EditorView, highlightActiveLine, keymap, lineNumbers } from '@codemirror/view';
 import { tags } from '@lezer/highlight';
@@ -211,8 +212,13 @@ export class CodeEditor {
       });
   }
 
-  /** Takes another text in, and changes only what differs: the cursor and the eyes stay where they are. */
+  /** Takes in what others have written. Undoing stays with what the person has done. */
   setText(text: string): void {
+    this.replaceText(text, [isOurs.of(true), Transaction.addToHistory.of(false)]);
+  }
+
+  /** Changes only what differs: the cursor and the eyes stay where they are. */
+  replaceText(text: string, annotations: Annotation<unknown>[] = [isolateHistory.of('full')]): void {
     const before = this.view.state.doc.toString();
     if (text === before) return;
     let from = 0;
@@ -220,10 +226,8 @@ export class CodeEditor {
     while (from < shorter && text[from] === before[from]) from++;
     let end = 0;
     while (end < shorter - from && text.at(-1 - end) === before.at(-1 - end)) end++;
-    this.view.dispatch({
-      changes: { from, to: before.length - end, insert: text.slice(from, text.length - end) },
-      annotations: [isOurs.of(true), isolateHistory.of('full')],
-    });
+    const changes = { from, to: before.length - end, insert: text.slice(from, text.length - end) };
+    this.view.dispatch({ changes, annotations });
   }
 
   compareWith(original: string | null): void {
@@ -323,7 +327,8 @@ const belowGone = Decoration.line({ class: 'cm-belowGone' });
 const wholeLines = EditorView.decorations.compute(['doc'], (state) => {
   const marks: Range<Decoration>[] = [];
   for (const { fromA, toA, fromB, toB, endB } of getChunks(state)?.chunks ?? []) {
-    if (fromB === toB) marks.push(belowGone.range(state.doc.lineAt(fromB).from));
+    const isGone = fromB === toB || state.doc.sliceString(fromB, toB).trim() === '';
+    if (isGone) marks.push(belowGone.range(state.doc.lineAt(fromB).from));
     if (fromA !== toA) continue;
     for (let at = fromB; at <= endB; at = state.doc.lineAt(at).to + 1) marks.push(whole.range(at));
   }
