@@ -175,9 +175,12 @@ export class Screen {
     keys.addEventListener('compositionend', ({ data }) => (isOwed = data === ''));
     keys.addEventListener('keydown', () => (isOwed = false));
     keys.addEventListener('input', (event) => {
-      const { data, isComposing } = event as InputEvent;
-      if (isOwed && data && !isComposing) this.terminal.input(data);
+      const { data } = event as InputEvent;
+      if (!isOwed || !data) return;
       isOwed = false;
+      // xterm.js looks for it here, mostly too early.
+      if (keys.value.endsWith(data)) keys.value = keys.value.slice(0, -data.length);
+      this.terminal.input(data);
     });
   }
 
