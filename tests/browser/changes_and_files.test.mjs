@@ -165,6 +165,10 @@ test('one key leads from change to change, and on into the next file', async (t)
     await page.keyboard.press(key);
     await line.filter({ hasText: text }).waitFor();
   }
+  // What is folded opens for the cursor.
+  assert.equal(await changes.getByText('value36 = 36').count(), 0);
+  for (let lines = 0; lines < 4; lines++) await page.keyboard.press('ArrowDown');
+  await changes.getByText('value36 = 36').waitFor();
   assert.deepEqual(bench.faults, []);
 });
 
