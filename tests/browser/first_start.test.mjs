@@ -23,7 +23,7 @@ test("a newcomer connects a server of one's own, makes a folder and gets an answ
   await press('project');
   await see('No folders in here.');
   await page.getByRole('textbox', { name: 'New folder' }).fill('errands');
-  await press('Make');
+  await press('Create');
   await see('project/errands');
   await press('Use this folder');
   writeFileSync(join(bench.project, 'errands/list.txt'), 'milk\n');
@@ -139,7 +139,7 @@ test('a password opens the page that was asked for, and again after a restart', 
   await press('Log in');
   // The folder that was worked in last has no conversation by which the new server would know it.
   await page.getByRole('link', { name: 'Servers and skills' }).click();
-  await see('No skill yet.');
+  await see('No skills yet.');
   await page.getByRole('link', { name: 'Appearance' }).click();
   await page.getByRole('heading', { name: 'Password' }).waitFor();
 

@@ -65,7 +65,7 @@ test('settings show what is stored, and keep what is typed beside them', async (
 
   await open('Models');
   await page.locator('summary', { hasText: 'scripted' }).click();
-  for (const told of ['2 of 2', 'scripted has no new ones.']) {
+  for (const told of ['2 of 2', 'No new models from scripted.']) {
     await press('Look for new models');
     await see(told);
   }

@@ -106,16 +106,8 @@ export const noticeTexts = {
 
 /** What signing in with an account needs first. */
 export const needTexts = {
-  program: [
-    'Signing in needs the program {0} on this machine.',
-    '登录需要在此机器上安装 {0} 程序。',
-    '登入需要在此機器上安裝 {0} 程式。',
-  ],
-  variable: [
-    'Signing in needs a client id of yours, in the variable {0} when corvid starts.',
-    '登录需要你自己的客户端 ID：启动 corvid 时将其放在变量 {0} 中。',
-    '登入需要你自己的用戶端 ID：啟動 corvid 時將其放在變數 {0} 中。',
-  ],
+  program: ['Signing in needs the program {0}.', '登录需要 {0} 程序。', '登入需要 {0} 程式。'],
+  variable: ['Signing in needs the variable {0}.', '登录需要环境变量 {0}。', '登入需要環境變數 {0}。'],
 } as const satisfies Record<string, Text>;
 
 export const serverTexts = {
