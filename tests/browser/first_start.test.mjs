@@ -90,6 +90,7 @@ test('a newcomer signs in with an account, though the page was gone meanwhile', 
 
   await page.goto(bench.url);
   await press('An account');
+  await bench.see('Signing in needs the variable CORVID_GITHUB_CLIENT_ID.');
   const [opened] = await Promise.all([
     page.context().waitForEvent('page'),
     page.getByRole('button', { name: 'Sign in' }).first().click(),
@@ -130,6 +131,7 @@ test('a password opens the page that was asked for, and again after a restart', 
   // The server lets a while pass after a wrong one: the page waits, and the person doesn't press again.
   await page.getByLabel('Password').fill('open sesame');
   await press('Log in');
+  await see('One moment…');
   await page.getByRole('heading', { name: 'Password' }).waitFor();
 
   await page.evaluate((folder) => localStorage.setItem('corvid-folder', folder), bench.project);
@@ -149,6 +151,10 @@ test('a password opens the page that was asked for, and again after a restart', 
   await page.setContent(`<a href="${bench.url}settings/appearance">there</a>`);
   await page.getByRole('link').click();
   await page.getByRole('heading', { name: 'Password' }).waitFor();
+  await page.context().setOffline(true);
+  await page.reload();
+  await see("corvid can't be reached");
+  await page.context().setOffline(false);
   await press('Log out');
   await page.getByLabel('Password').waitFor();
   assert.deepEqual(bench.faults, []);

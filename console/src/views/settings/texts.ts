@@ -2,14 +2,13 @@ import type { Text, TextKey } from '../../texts';
 
 /** What a group of settings is for, below its name. */
 export const aboutTexts = {
-  password: ['Who knows it may open this console.', '知道密码的人可以打开此控制台。', '知道密碼的人可以開啟此主控台。'],
   newSessions: [
     'What a new conversation begins with. Each conversation can change it for itself.',
     '新对话开始时的选择。每个对话都可以自行更改。',
     '新對話開始時的選擇。每個對話都可以自行變更。',
   ],
   providers: [
-    'Services that offer models. You reach them with an account there, or with a key.',
+    'Services that offer models. You reach them by an account there, or by a key.',
     '提供模型的服务。可使用其账户或密钥连接。',
     '提供模型的服務。可使用其帳戶或金鑰連線。',
   ],
