@@ -362,7 +362,7 @@ test('a task that a crash has broken off is told from one that somebody has stop
   await page.getByRole('group', { name: 'Command' }).waitFor();
   await bench.stop('SIGKILL');
   await bench.restart();
-  await see('The answer broke off.');
+  await see('The answer was cut off.');
   await press('Go on');
   await see('I go on.');
   await say('Wait again');
@@ -371,7 +371,7 @@ test('a task that a crash has broken off is told from one that somebody has stop
   await see('Stopped');
   await page.reload();
   await see('Stopped');
-  assert.equal(await page.getByText('The answer broke off.').count(), 0);
+  assert.equal(await page.getByText('The answer was cut off.').count(), 0);
   assert.deepEqual(bench.faults, []);
 });
 

@@ -1,7 +1,6 @@
 // Every request to the server, with its answer's type.
 import { t } from '../stores/preferences.svelte';
 import { reach } from './reach.svelte';
-import { inOwnWords } from './refusals';
 import type {
   Access,
   Arrangement,
@@ -116,13 +115,16 @@ async function request<T>(
   if (response.status === 401 && location.pathname !== '/login') {
     location.assign('/login?next=' + encodeURIComponent(location.pathname + location.search + location.hash));
   }
-  throw refusal(response, text, answer);
+  throw await refusal(response, text, answer);
 }
 
 /** corvid refuses in JSON, and in plain text what it can't read. Anything else comes from a proxy before it. */
-function refusal({ status, headers }: Response, text: string, answer: unknown): ApiError {
+async function refusal({ status, headers }: Response, text: string, answer: unknown): Promise<ApiError> {
   const { error, retryAfterMs } = (answer ?? {}) as { error?: unknown; retryAfterMs?: number };
-  const told = typeof error === 'string' ? inOwnWords(error) : headers.get('Content-Type')?.startsWith('text/plain') && text;
+  const told =
+    typeof error === 'string'
+      ? await import('./refusals').then(({ inOwnWords }) => inOwnWords(error)).catch(() => error)
+      : headers.get('Content-Type')?.startsWith('text/plain') && text;
   return new ApiError(told || t('refusedBefore', String(status)), status, retryAfterMs);
 }
 
