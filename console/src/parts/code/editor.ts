@@ -30,6 +30,7 @@ import {
 } from '@codemirror/state';
 import { Decoration, drawSelection, EditorView, highlightActiveLine, keymap, lineNumbers } from '@codemirror/view';
 import { tags } from '@lezer/highlight';
+import { hint } from '../../commands.svelte';
 import { preferences, t } from '../../stores/preferences.svelte';
 import { compare } from './compare';
 import { phrases } from './texts';
@@ -319,7 +320,7 @@ function putBackButton(kind: 'reject' | 'accept', act: (event: MouseEvent) => vo
   const button = document.createElement('button');
   button.hidden = kind === 'accept';
   button.textContent = t('putBack');
-  button.title = `${t('putBack')} (Alt+U)`;
+  button.title = hint({ name: 'putBack', key: 'Alt+U', run() {} });
   // By keyboard it is done at the cursor, and Tab leads on.
   button.tabIndex = -1;
   button.onmousedown = (event) => event.preventDefault();
