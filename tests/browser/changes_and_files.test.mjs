@@ -326,11 +326,11 @@ test('a file that cannot be changed here is read all the same, whatever its size
   assert.deepEqual(bench.faults, []);
 });
 
-test('a file outside the project is saved once the person agrees', async (t) => {
+test('a file outside the project is saved once the person agrees, and instructions are offered to the agent', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);
   const { page, project } = bench;
-  const outside = join(project, '../outside.txt');
+  const outside = join(project, '../AGENTS.md');
   writeFileSync(outside, 'theirs');
   await bench.answer(`See \`${outside}\`.`);
   await bench.begin('What went wrong?');
@@ -345,6 +345,12 @@ test('a file outside the project is saved once the person agrees', async (t) => 
   await question.getByRole('button', { name: 'Save' }).click();
   await question.waitFor({ state: 'detached' });
   assert.equal(readFileSync(outside, 'utf8'), 'mine');
+  await bench.press('Use the new ones');
+  await bench.answer('I see.');
+  await bench.say('And now?');
+  await bench.see('I see.');
+  const requests = await bench.requests();
+  assert.match(JSON.stringify(requests.at(-1)), /AGENTS.md[^>]*>[^<]*mine/);
   assert.deepEqual(bench.faults, []);
 });
 

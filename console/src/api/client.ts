@@ -336,13 +336,13 @@ export const api = {
   findSkills: (query: string) =>
     request<{ results: SkillHit[] }>('POST', '/api/skills/search', { query }).then((answer) => answer.results),
   installSkill: (cwd: string, source: string, scope: string) =>
-    request<unknown>('POST', '/api/skills/install', { cwd, package: source, scope }),
+    request<{ kept?: string }>('POST', '/api/skills/install', { cwd, package: source, scope }),
   skillUpdates: (cwd: string) =>
     request<{ updates: { package: string; state: string; message?: string }[] }>('POST', '/api/skills/check', {
       cwd,
     }).then((answer) => answer.updates),
   updateSkill: (cwd: string, source: string, scope: string) =>
-    request<unknown>('POST', '/api/skills/update', { cwd, package: source, scope }),
+    request<{ kept?: string }>('POST', '/api/skills/update', { cwd, package: source, scope }),
 
   packages: (cwd: string) =>
     request<{ packages: Package[] }>('GET', `/api/plugins?cwd=${part(cwd)}`).then((answer) => answer.packages),
