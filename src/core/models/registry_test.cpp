@@ -140,6 +140,16 @@ TEST(ModelPatterns, SelectModels) {
   EXPECT_THAT(stale_patterns({"a/*", "c/*:low", "!x"}, keys), ElementsAre("c/*:low", "!x"));
 }
 
+TEST(ModelPatterns, MeanTheModelThatHasTheirWholeName) {
+  const ModelKeys keys{"o/phi3", "o/phi3:medium"};
+  EXPECT_THAT(apply_model_patterns({"o/phi3:medium"}, keys), ElementsAre("o/phi3:medium"));
+  EXPECT_THAT(apply_model_patterns({"!o/phi3:medium"}, keys), ElementsAre("o/phi3"));
+  EXPECT_THAT(
+      pattern_thinking_levels({"o/phi3:medium", "o/phi3:medium:low", "o/phi3:high"}, keys),
+      ElementsAre(std::pair("o/phi3", ThinkingLevel::high), std::pair("o/phi3:medium", ThinkingLevel::low)));
+  EXPECT_THAT(stale_patterns({"o/phi3:medium"}, keys), ElementsAre());
+}
+
 TEST(ImageSizeLimits, ArePositiveWholeNumbers) {
   const auto check = [](std::string_view id, std::string_view limit) {
     return check_image_size_limits(
