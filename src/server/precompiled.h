@@ -1,4 +1,4 @@
-// What nearly every file here needs, compiled once.
+// Compiled once, since nearly every file here needs it.
 #pragma once
 
 #include "base/precompiled.h"
