@@ -144,6 +144,7 @@ std::optional<OwnAgentModels> find_own_agent_models(const Models& models, const 
   own.is_open = !named && !models.empty();
   if (!named || own.out_of_reach.contains(list_key(named->provider, named->id)))
     own.begins_with = choose_first(store, own.out_of_reach);
+  if (!named && !own.begins_with) own.begins_with = choose_first(store, {});  // in the external engine
   return own.is_open || !own.out_of_reach.empty() ? std::optional(std::move(own)) : std::nullopt;
 }
 

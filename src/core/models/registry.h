@@ -39,7 +39,7 @@ struct ModelListEntry {
 struct OwnAgentModels {
   std::map<std::string, Obstacle> out_of_reach;  // as in `names`
   bool is_open = false;                          // the settings name no model to begin with
-  std::optional<ModelChoice> begins_with;        // if they name none, or one that is out of reach
+  std::optional<ModelChoice> begins_with;        // where they name none that is in reach
   static const FieldList fields;
 };
 

@@ -87,7 +87,8 @@ TEST_F(RegistryTest, TellsWhatOurAgentCanAskAndWithWhichItBegins) {
   } cases[] = {
       // A ChatGPT login is no key for OpenAI's own address, but may be one for another.
       {R"({"openai": {"type": "oauth", "access": "t"}})", R"({"openai": {"models": [{"id": "o3"}]}})", "{}",
-       R"({"outOfReach":{"openai:o3":"login"},"isOpen":true})"},
+       R"({"outOfReach":{"openai:o3":"login"},"isOpen":true,)"
+       R"("beginsWith":{"provider":"openai","modelId":"o3"}})"},
       {R"({"openai": {"type": "oauth", "access": "t"}})", R"({"openai": {"models": [{"id": "o3"}]}})", "{}",
        R"({"isOpen":true,"beginsWith":{"provider":"openai","modelId":"o3"}})",
        R"({"providers": {"openai": {"baseUrl": "http://h"}}})"},
