@@ -121,78 +121,96 @@ const lateFrames = (page, seconds) =>
     return (100 * times.slice(1).filter((time) => time > 25).length) / (times.length - 1);
   }, seconds);
 
-/** A conversation as agents have them: each question takes thinking, a tool, its result and an answer with code. */
-function writeLongSession({ agent, project }) {
+/** Writes a conversation down. `messageOf` makes its entries, from the first on. */
+function writeSession({ agent, project }, id, count, messageOf) {
   const start = Date.UTC(2026, 0, 1);
-  const lines = [{ type: 'session', version: 3, id: session, timestamp: new Date(start).toISOString(), cwd: project }];
-  const code = Array.from({ length: 20 }, (_, line) => `  if (reading[${line}] > limit) return warn(${line});`).join(
-    '\n',
-  );
+  const lines = [{ type: 'session', version: 3, id, timestamp: new Date(start).toISOString(), cwd: project }];
   const backend = { customType: 'corvid:agent-backend', data: { backend: 'quick', label: 'Quick' } };
   lines.push({ type: 'custom', id: 'backend', parentId: null, timestamp: new Date(start).toISOString(), ...backend });
-  for (let i = 0; i < entries; i++) {
+  for (let i = 0; i < count; i++) {
     const timestamp = start + i * 1000;
-    const said = { provider: 'scripted', model: 'a-model', api: 'anthropic-messages', timestamp };
-    const usage = {
-      input: 100,
-      output: 50,
-      cacheRead: 0,
-      cacheWrite: 0,
-      totalTokens: 150,
-      cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 },
-    };
-    const message = [
-      () => ({
-        role: 'user',
-        content: [{ type: 'text', text: `Question ${i}: why does the station warn so often?` }],
-        timestamp,
-      }),
-      () => ({
-        role: 'assistant',
-        content: [
-          { type: 'thinking', thinking: 'The limit may be too low. '.repeat(30), thinkingSignature: 's' },
-          { type: 'text', text: 'Let me look at the readings.' },
-          { type: 'toolCall', id: `call-${i}`, name: 'read', arguments: { path: `src/station/readings-${i}.ts` } },
-        ],
-        ...said,
-        usage,
-        stopReason: 'toolUse',
-      }),
-      () => ({
-        role: 'toolResult',
-        toolCallId: `call-${i - 1}`,
-        toolName: 'read',
-        content: [{ type: 'text', text: code.repeat(3) }],
-        isError: false,
-        timestamp,
-      }),
-      () => ({
-        role: 'assistant',
-        content: [
-          {
-            type: 'text',
-            text: `The **limit** in entry ${i} is too low:\n\n- it was made for \`summer\`\n- nobody changed it\n\n\`\`\`ts\nfunction check(reading) {\n${code}\n}\n\`\`\`\n\nShall I raise it?`,
-          },
-        ],
-        ...said,
-        usage,
-        stopReason: 'stop',
-      }),
-    ][i % 4]();
     lines.push({
       type: 'message',
       id: `e${i}`,
       parentId: i ? `e${i - 1}` : 'backend',
       timestamp: new Date(timestamp).toISOString(),
-      message,
+      message: { ...messageOf(i), timestamp },
     });
   }
   const folder = join(agent, 'sessions', `--${project.slice(1).replaceAll('/', '-')}--`);
   mkdirSync(folder, { recursive: true });
   writeFileSync(
-    join(folder, `2026-01-01T00-00-00-000Z_${session}.jsonl`),
+    join(folder, `2026-01-01T00-00-00-000Z_${id}.jsonl`),
     lines.map((line) => JSON.stringify(line) + '\n').join(''),
   );
+}
+
+const asks = (text) => ({ role: 'user', content: [{ type: 'text', text }] });
+const replies = (content, stopReason) => ({
+  role: 'assistant',
+  content,
+  provider: 'scripted',
+  model: 'a-model',
+  api: 'anthropic-messages',
+  usage: {
+    input: 100,
+    output: 50,
+    cacheRead: 0,
+    cacheWrite: 0,
+    totalTokens: 150,
+    cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 },
+  },
+  stopReason,
+});
+const returns = (toolCallId, text) => ({
+  role: 'toolResult',
+  toolCallId,
+  toolName: 'read',
+  content: [{ type: 'text', text }],
+  isError: false,
+});
+
+/** A conversation as agents have them: each question takes thinking, a tool, its result and an answer with code. */
+function writeLongSession(places) {
+  const code = Array.from({ length: 20 }, (_, line) => `  if (reading[${line}] > limit) return warn(${line});`).join(
+    '\n',
+  );
+  const turn = [
+    (i) => asks(`Question ${i}: why does the station warn so often?`),
+    (i) =>
+      replies(
+        [
+          { type: 'thinking', thinking: 'The limit may be too low. '.repeat(30), thinkingSignature: 's' },
+          { type: 'text', text: 'Let me look at the readings.' },
+          { type: 'toolCall', id: `call-${i}`, name: 'read', arguments: { path: `src/station/readings-${i}.ts` } },
+        ],
+        'toolUse',
+      ),
+    (i) => returns(`call-${i - 1}`, code.repeat(3)),
+    (i) =>
+      replies(
+        [
+          {
+            type: 'text',
+            text: `The **limit** in entry ${i} is too low:\n\n- it was made for \`summer\`\n- nobody changed it\n\n\`\`\`ts\nfunction check(reading) {\n${code}\n}\n\`\`\`\n\nShall I raise it?`,
+          },
+        ],
+        'stop',
+      ),
+  ];
+  writeSession(places, session, entries, (i) => turn[i % 4](i));
+}
+
+/** Three runs of 500 steps each. */
+function writeSteps(places) {
+  writeSession(places, 'steps', 3 * 1002, (i) => {
+    const step = i % 1002;
+    if (step === 0) return asks(`Run ${i / 1002 + 1} begins`);
+    if (step === 1001) return replies([{ type: 'text', text: `Run ${(i + 1) / 1002} is over.` }], 'stop');
+    if (step % 2 === 0) return returns(`call-${i - 1}`, 'const reading = await sensor.read();\n'.repeat(10));
+    const call = { type: 'toolCall', id: `call-${i}`, name: 'bash', arguments: { command: `cat readings-${i}.ts` } };
+    return replies([call], 'toolUse');
+  });
 }
 
 const line = (number) => `export const reading${number} = await sensor.read(${number}); // in degrees\n`;
@@ -206,6 +224,7 @@ const files = {
 const bench = await openWorkbench({
   prepare: (places) => {
     writeLongSession(places);
+    writeSteps(places);
     for (const [name, text] of Object.entries(files)) writeFileSync(join(places.project, name), text);
   },
 });
@@ -225,7 +244,7 @@ try {
   const link = page.getByRole('link', { name: 'Question 0' });
   await link.waitFor();
   await devtools.send('Network.disable'); // it would be told all that the terminal prints
-  tell('console-load', 'compressed script until the first page stands', loaded / 1000, 'kB', 150);
+  tell('console-load', 'compressed script until the first page stands', loaded / 1000, 'kB', 90);
 
   // From here on files and a terminal stand beside the conversation. Their scripts come once.
   await page.goto(`${bench.url}sessions/${session}?pane=files&drawer=terminal`);
@@ -245,6 +264,12 @@ try {
     `in entry ${entries - 1} is`,
   );
   tell('console-open', `a conversation of ${entries} entries until its end shows`, opened, 'ms', 400);
+  const ran = await untilShown(page, 'Run 3 is over.', () =>
+    page.getByRole('link', { name: 'Run 1 begins' }).evaluate((element) => element.click()),
+  );
+  tell('console-steps', 'a conversation of 1,500 steps in three runs until its end shows', ran, 'ms', 300);
+  await link.click();
+  await page.getByText(`in entry ${entries - 1} is`).waitFor();
 
   const frames = await scrollUp(page.locator('[role=log]').locator('..'));
   const plain = await page.context().browser().newPage();

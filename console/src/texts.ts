@@ -283,7 +283,7 @@ export const texts = {
   skills: ['Skills', '技能', '技能'],
   packages: ['Packages', '软件包', '套件'],
   mcpServers: ['MCP servers', 'MCP 服务器', 'MCP 伺服器'],
-  equipmentChanged: ['The tools have changed.', '工具在此对话开始后已更改。', '工具在此對話開始後已變更。'],
+  equipmentChanged: ['The tools or instructions have changed.', '工具或说明在此对话开始后已更改。', '工具或說明在此對話開始後已變更。'],
   takeOver: ['Use the new ones', '采用更改', '採用變更'],
   projectUnused: [
     '{0} has its own settings, skills or servers. They are not used yet.',

@@ -187,11 +187,15 @@ class ToolCallBatch {
   // Nothing when the run was stopped and the tools don't end.
   std::optional<Report> next_report() {
     if (auto report = reports_->pop(cancel_)) return report;
-    for (Slot& slot : slots_)
-      if (std::exchange(slot.waits, nullptr)) end(slot, failure("Operation aborted"));
+    abort_what_waits();
     const auto now = std::chrono::steady_clock::now();
     if (!give_up_at_) give_up_at_ = now + stop_patience;
     return reports_->pop_for(std::max(*give_up_at_ - now, std::chrono::nanoseconds(0)));
+  }
+
+  void abort_what_waits() {
+    for (Slot& slot : slots_)
+      if (std::exchange(slot.waits, nullptr)) end(slot, failure("Operation aborted"));
   }
 
   void leave_behind() {
@@ -211,7 +215,8 @@ class ToolCallBatch {
     if (auto* outcome = std::get_if<Outcome>(&report.content)) {
       --running_;
       end(slot, std::move(*outcome));
-      return run_what_may_run();
+      // What was stopped may have ended before anybody saw that the run was stopped.
+      return cancel_.cancelled() ? abort_what_waits() : run_what_may_run();
     }
     emit_(ToolUpdateEvent{slot.call.id, slot.call.name, slot.arguments,
                           std::get<AgentToolResult>(std::move(report.content))});

@@ -2,6 +2,8 @@
 
 #include <simdjson.h>
 
+#include <deque>
+
 #include <boost/json/monotonic_resource.hpp>
 #include <boost/json/value_stack.hpp>
 
@@ -72,11 +74,11 @@ struct JsonScratch::State {
   const Keys keys;
   simdjson::dom::parser parser;
   boost::json::value_stack stack;
-  // Each value begins anew in the buffer.
+  // They begin anew in the buffer whenever room is made.
   size_t size = 0;
   std::unique_ptr<unsigned char[]> buffer;
   std::optional<boost::json::monotonic_resource> memory;
-  std::optional<Json> value;
+  std::deque<Json> values;
 };
 
 JsonScratch::JsonScratch(size_t max_depth) : JsonScratch(max_depth, {}) {}
@@ -86,28 +88,29 @@ JsonScratch::JsonScratch(size_t max_depth, std::span<const std::string_view> key
 }
 JsonScratch::~JsonScratch() = default;
 
-Result<Json*> JsonScratch::parse(std::string_view text) {
+void JsonScratch::make_room(size_t text_size) {
   State& state = *state_;
-  state.value.reset();
-  if (state.size < 4 * text.size()) {
-    state.size = std::max<size_t>(8 * text.size(), 64 << 10);
+  state.values.clear();
+  if (state.size < 4 * text_size) {
+    state.size = std::max<size_t>(8 * text_size, 64 << 10);
     state.memory.reset();
     state.buffer = std::make_unique_for_overwrite<unsigned char[]>(state.size);
   }
   state.memory.emplace(state.buffer.get(), state.size);
+}
 
+Result<Json*> JsonScratch::add(std::string_view text) {
+  State& state = *state_;
   Element root;
   if (state.parser.parse(text.data(), text.size()).get(root) == simdjson::SUCCESS) {
     state.stack.reset(&*state.memory);
     push(state.stack, root, state.keys);
-    state.value.emplace(state.stack.release());
-  } else {
-    // Says what is wrong with the text, and reads the few things that are sound all the same, such as
-    // whole numbers beyond 64 bits.
-    Json value = TRY(parse_json(text, {.storage = &*state.memory, .max_depth = state.max_depth}));
-    state.value.emplace(std::move(value));
+    return &state.values.emplace_back(state.stack.release());
   }
-  return &*state.value;
+  // Says what is wrong with the text, and reads the few things that are sound all the same, such as whole
+  // numbers beyond 64 bits.
+  Json value = TRY(parse_json(text, {.storage = &*state.memory, .max_depth = state.max_depth}));
+  return &state.values.emplace_back(std::move(value));
 }
 
 }  // namespace corvid

@@ -17,7 +17,15 @@ class JsonScratch {
   ~JsonScratch();
 
   /// As parse_json. The value lives until the next call, and may be changed.
-  Result<Json*> parse(std::string_view text);
+  Result<Json*> parse(std::string_view text) {
+    make_room(text.size());
+    return add(text);
+  }
+
+  /// For several values that live together: forgets those before, and makes room for that many bytes of text.
+  void make_room(size_t text_size);
+  /// As `parse`, but the value lives until room is made anew.
+  Result<Json*> add(std::string_view text);
 
  private:
   struct State;

@@ -22,6 +22,13 @@ class LineReader {
     at_end_ = false;
   }
 
+  /// Goes on where another line begins.
+  void go_to(uint64_t offset) {
+    start_ = 0;
+    begin_ = end_ = offset;
+    at_end_ = false;
+  }
+
   /// Goes to the next line; false at the end of the file. The last line needs no line feed. What somebody
   /// adds to it meanwhile isn't taken for a line of its own.
   Result<bool> next();
@@ -33,6 +40,8 @@ class LineReader {
   OpenFile take_file() { return std::move(file_); }
   /// Where it begins in the file.
   uint64_t offset() const { return begin_ - line_.size() - had_break_; }
+  /// Where the next one does.
+  uint64_t next_offset() const { return begin_; }
 
  private:
   Result<size_t> read_more();

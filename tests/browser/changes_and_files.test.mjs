@@ -111,11 +111,17 @@ test('who saves and types on finds each word where it was typed', async (t) => {
   await keyboard.press('Control+s');
   await isSaved(files);
   assert.equal(firstLine(), 'export const value0 = 0; one two three four');
-  for (let word = 0; word < 4; word++) await keyboard.press('Control+z');
+  // What others write isn't theirs to undo.
+  writeFileSync(station, readFileSync(station, 'utf8').replace('value1', 'theirs'));
+  await files.getByText('theirs').waitFor();
+  for (let word = 0; word < 5; word++) await keyboard.press('Control+z');
   await keyboard.type('1');
   await keyboard.press('Control+s');
   await isSaved(files);
   assert.equal(firstLine(), 'export const value0 = 0;1');
+  assert.match(readFileSync(station, 'utf8'), /theirs/);
+  writeFileSync(station, body.replace('0;', '0;1'));
+  await files.getByText('theirs').waitFor({ state: 'detached' });
 
   await keyboard.press('Alt+c');
   const changes = page.getByRole('region', { name: 'Changes' });
@@ -159,6 +165,10 @@ test('one key leads from change to change, and on into the next file', async (t)
     await page.keyboard.press(key);
     await line.filter({ hasText: text }).waitFor();
   }
+  // What is folded opens for the cursor.
+  assert.equal(await changes.getByText('value36 = 36').count(), 0);
+  for (let lines = 0; lines < 4; lines++) await page.keyboard.press('ArrowDown');
+  await changes.getByText('value36 = 36').waitFor();
   assert.deepEqual(bench.faults, []);
 });
 
@@ -316,11 +326,11 @@ test('a file that cannot be changed here is read all the same, whatever its size
   assert.deepEqual(bench.faults, []);
 });
 
-test('a file outside the project is saved once the person agrees', async (t) => {
+test('a file outside the project is saved once the person agrees, and instructions are offered to the agent', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);
   const { page, project } = bench;
-  const outside = join(project, '../outside.txt');
+  const outside = join(project, '../AGENTS.md');
   writeFileSync(outside, 'theirs');
   await bench.answer(`See \`${outside}\`.`);
   await bench.begin('What went wrong?');
@@ -335,6 +345,12 @@ test('a file outside the project is saved once the person agrees', async (t) => 
   await question.getByRole('button', { name: 'Save' }).click();
   await question.waitFor({ state: 'detached' });
   assert.equal(readFileSync(outside, 'utf8'), 'mine');
+  await bench.press('Use the new ones');
+  await bench.answer('I see.');
+  await bench.say('And now?');
+  await bench.see('I see.');
+  const requests = await bench.requests();
+  assert.match(JSON.stringify(requests.at(-1)), /AGENTS.md[^>]*>[^<]*mine/);
   assert.deepEqual(bench.faults, []);
 });
 

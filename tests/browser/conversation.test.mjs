@@ -362,7 +362,7 @@ test('a task that a crash has broken off is told from one that somebody has stop
   await page.getByRole('group', { name: 'Command' }).waitFor();
   await bench.stop('SIGKILL');
   await bench.restart();
-  await see('The answer broke off.');
+  await see('The answer was cut off.');
   await press('Go on');
   await see('I go on.');
   await say('Wait again');
@@ -371,7 +371,7 @@ test('a task that a crash has broken off is told from one that somebody has stop
   await see('Stopped');
   await page.reload();
   await see('Stopped');
-  assert.equal(await page.getByText('The answer broke off.').count(), 0);
+  assert.equal(await page.getByText('The answer was cut off.').count(), 0);
   assert.deepEqual(bench.faults, []);
 });
 
@@ -382,7 +382,9 @@ test('steps that went well fold into a line once the agent has gone on', async (
   const run = (command) => ({ parts: [{ call: 'bash', arguments: { command } }] });
   const commands = page.getByRole('group', { name: 'Command' });
   await ask('/script', [
-    ...['echo one', 'echo two', 'false', 'echo four', 'echo five', 'echo six', 'sleep 60'].map(run),
+    run('echo one'),
+    { parts: [{ think: 'A second one is needed.' }, ...run('echo two').parts] },
+    ...['false', 'echo four', 'echo five', 'echo six', 'sleep 60'].map(run),
     { parts: [{ say: 'All is well.' }] },
   ]);
   await bench.begin('Check it');
@@ -403,6 +405,8 @@ test('steps that went well fold into a line once the agent has gone on', async (
   await commands.filter({ hasText: 'echo four' }).waitFor();
   await page.keyboard.press('Enter');
   await see('1 of 2');
+  await page.getByRole('searchbox').fill('second one');
+  await page.locator('blockquote').getByText('A second one is needed.').waitFor();
   assert.deepEqual(bench.faults, []);
 });
 

@@ -318,3 +318,36 @@ test('a server of tools is added and tried, and an open conversation uses it', a
   await see('a wren');
   assert.deepEqual(bench.faults, []);
 });
+
+test('a kind of sub-agent is written, but never one that nobody could ask for', async (t) => {
+  let agent;
+  const bench = await openWorkbench({ prepare: (made) => (agent = made.agent) });
+  t.after(bench.close);
+  const { page, see, press } = bench;
+  await talkAndOpenServers(bench);
+  await page.getByRole('link', { name: 'Agent', exact: true }).click();
+  await press('Add a kind');
+  const name = page.getByLabel('Name', { exact: true });
+  await name.fill('Explore');
+  await page.getByLabel('When to use it').fill('For reviews');
+  for (const label of ['It gets the tools of the MCP servers', 'It gets the skills', 'It works in the background'])
+    await page.getByRole('checkbox', { name: label }).check();
+  const level = page.locator('form').getByLabel('Thinking');
+  await level.selectOption('high');
+  await page.getByLabel('Turns at most').fill('5');
+  await press('Save');
+  await see('Explore comes with corvid.');
+  await name.fill('reviewer');
+  await press('Save');
+  await name.waitFor({ state: 'detached' });
+  const stored = () => readFileSync(join(agent, 'agents/reviewer.md'), 'utf8');
+  for (const line of ['mcp: on', 'load_skills: true', 'run_in_background: true', 'thinking: high', 'max_turns: 5'])
+    assert.match(stored(), new RegExp(`^${line}$`, 'm'));
+  await page.locator('.row', { hasText: 'reviewer' }).getByRole('button', { name: 'Edit' }).click();
+  await level.selectOption('as usual');
+  await press('Save');
+  await name.waitFor({ state: 'detached' });
+  assert.doesNotMatch(stored(), /thinking/);
+  assert.match(stored(), /max_turns: 5/);
+  assert.deepEqual(bench.faults, []);
+});

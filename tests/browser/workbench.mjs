@@ -110,6 +110,7 @@ async function begin(ends, { isNew = false, prepare, options = [], environment, 
   ends.push(() => browser.close());
   const page = await (await browser.newContext({ locale: 'en', ...device })).newPage();
   page.setDefaultTimeout(patience);
+  ends.push(() => page.unrouteAll({ behavior: 'ignoreErrors' })); // answers that a test holds back may still be on their way
   const faults = [];
   page.on('pageerror', (error) => faults.push(error.message));
   page.on('console', (message) => /Security Policy/.test(message.text()) && faults.push(message.text()));

@@ -83,6 +83,34 @@ TEST(Agent, IsDeletedWithAllThatWorkForIt) {
   EXPECT_EQ(program.get("/api/sessions").json().at("sessions"), Json(JsonArray()));
 }
 
+TEST(Agent, HearsOnceOfBackgroundWorkThatARestartHasEnded) {
+  const Workshop workshop;
+  write_file(workshop.folder / "agent/agents/settings.json", R"({"builtInEnabled": true})").value();
+  workshop.script.add(ModelReply{
+      {Call{"subagent", R"({"prompt": "Look", "description": "a look", "run_in_background": true})"}}});
+  workshop.script.set_last_answer(ModelReply{{Silence{}}});
+  std::string session;
+  {
+    const Program program(workshop.program());
+    session = new_session(program, workshop);
+    program.post("/api/agent/" + session, prompt("Have somebody look."));
+    ASSERT_TRUE(workshop.model.request(2));
+  }
+  workshop.script.set_last_answer(ModelReply{{Say{"I see."}}});
+  const Program program(workshop.program());
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  for (const size_t request : {3, 4}) {
+    program.post("/api/agent/" + session, prompt("And?"));
+    page.event("prompt_done");
+    const std::string body = workshop.model.request(request)->body;
+    constexpr std::string_view report = "(general-purpose) interrupted: ";
+    EXPECT_THAT(body, HasSubstr(report));
+    EXPECT_EQ(body.find(report), body.rfind(report));
+  }
+  EXPECT_EQ(workshop.model.request_count(), 5);
+}
+
 // Taken sideways: its 2400 by 8 pixels are meant to stand on end.
 const std::string photo =
     "/9j/4QAiRXhpZgAASUkqAAgAAAABABIBAwABAAAABgAAAAAAAAD/2wBDABALDA4MChAODQ4SERATGCgaGBYWGDEjJR0oOjM9PDkz"

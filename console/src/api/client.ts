@@ -1,7 +1,6 @@
 // Every request to the server, with its answer's type.
 import { t } from '../stores/preferences.svelte';
 import { reach } from './reach.svelte';
-import { inOwnWords } from './refusals';
 import type {
   Access,
   Arrangement,
@@ -116,13 +115,16 @@ async function request<T>(
   if (response.status === 401 && location.pathname !== '/login') {
     location.assign('/login?next=' + encodeURIComponent(location.pathname + location.search + location.hash));
   }
-  throw refusal(response, text, answer);
+  throw await refusal(response, text, answer);
 }
 
 /** corvid refuses in JSON, and in plain text what it can't read. Anything else comes from a proxy before it. */
-function refusal({ status, headers }: Response, text: string, answer: unknown): ApiError {
+async function refusal({ status, headers }: Response, text: string, answer: unknown): Promise<ApiError> {
   const { error, retryAfterMs } = (answer ?? {}) as { error?: unknown; retryAfterMs?: number };
-  const told = typeof error === 'string' ? inOwnWords(error) : headers.get('Content-Type')?.startsWith('text/plain') && text;
+  const told =
+    typeof error === 'string'
+      ? await import('./refusals').then(({ inOwnWords }) => inOwnWords(error)).catch(() => error)
+      : headers.get('Content-Type')?.startsWith('text/plain') && text;
   return new ApiError(told || t('refusedBefore', String(status)), status, retryAfterMs);
 }
 
@@ -334,13 +336,13 @@ export const api = {
   findSkills: (query: string) =>
     request<{ results: SkillHit[] }>('POST', '/api/skills/search', { query }).then((answer) => answer.results),
   installSkill: (cwd: string, source: string, scope: string) =>
-    request<unknown>('POST', '/api/skills/install', { cwd, package: source, scope }),
+    request<{ kept?: string }>('POST', '/api/skills/install', { cwd, package: source, scope }),
   skillUpdates: (cwd: string) =>
     request<{ updates: { package: string; state: string; message?: string }[] }>('POST', '/api/skills/check', {
       cwd,
     }).then((answer) => answer.updates),
   updateSkill: (cwd: string, source: string, scope: string) =>
-    request<unknown>('POST', '/api/skills/update', { cwd, package: source, scope }),
+    request<{ kept?: string }>('POST', '/api/skills/update', { cwd, package: source, scope }),
 
   packages: (cwd: string) =>
     request<{ packages: Package[] }>('GET', `/api/plugins?cwd=${part(cwd)}`).then((answer) => answer.packages),

@@ -498,6 +498,11 @@ export interface SubagentKind {
   description: string;
   systemPrompt: string;
   tools: string[];
+  loadSkills: boolean;
+  mcp: 'off' | 'on';
+  thinking?: string;
+  maxTurns?: number;
+  runInBackground: boolean;
   enabled: boolean;
   scope: 'builtin' | 'global' | 'workspace' | 'project';
 }

@@ -52,7 +52,7 @@ export class Entry {
   runs = $state.raw<Record<string, ToolRun>>({});
   readonly calls = $derived(blocksOf(this.message).filter((block) => block.type === 'toolCall'));
   /** There are words in it, and not only steps. */
-  readonly says = $derived(blocksOf(this.message).some((block) => block.type === 'text' && block.text.trim() !== ''));
+  readonly says = $derived(blocksOf(this.message).some((block) => block.type === 'text' && /\S/.test(block.text)));
   /** The last stored entry that belongs to it: itself, or a tool's result. */
   end: string | null = null;
 

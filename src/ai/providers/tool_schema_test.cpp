@@ -14,7 +14,9 @@ void expect_sent(const Case& test_case, const Json& (*change)(const Json&, Json&
   const Json schema = parse_json(test_case.schema).value();
   Json changed;
   const Json& sent = change(schema, changed);
-  if (!test_case.sent) EXPECT_EQ(&sent, &schema);
+  if (!test_case.sent) {
+    EXPECT_EQ(&sent, &schema);
+  }
   EXPECT_EQ(sent, parse_json(test_case.sent ? test_case.sent : test_case.schema).value()) << write_json(sent);
 }
 

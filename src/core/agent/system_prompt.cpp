@@ -196,11 +196,11 @@ void allow_reading(const SystemPromptOptions& options, const std::string& path) 
 }
 
 std::string skills_section(const AgentPaths& paths, const std::string& cwd, const Tools& tools,
-                           const SystemPromptOptions& options) {
+                           const SystemPromptOptions& options, const CancelToken& cancel) {
   const bool reads = holds(tools, "read");
   if (!options.with_skills) return "";
   if (options.selected_skills ? options.selected_skills->empty() : !reads && !holds(tools, "bash")) return "";
-  const LoadedSkills loaded = load_skills(paths, cwd);
+  const LoadedSkills loaded = load_skills(paths, cwd, cancel);
   for (const auto& problem : loaded.problems)
     log_warn("corvid_core::system_prompt", "a skill is left out",
              {{"path", problem.path}, {"reason", problem.message}});
@@ -220,7 +220,7 @@ std::string skills_section(const AgentPaths& paths, const std::string& cwd, cons
 }  // namespace
 
 std::string build_system_prompt(const AgentPaths& paths, const std::string& cwd, const Tools& tools,
-                                const SystemPromptOptions& options) {
+                                const SystemPromptOptions& options, const CancelToken& cancel) {
   if (options.replacement) return std::string(trim(*options.replacement));
 
   const bool trusted = load_trust(paths, cwd).trusted;
@@ -242,7 +242,7 @@ std::string build_system_prompt(const AgentPaths& paths, const std::string& cwd,
     for (const auto& file : files) allow_reading(options, file.path);
   }
   for (const auto& text : options.extra_sections) add_unless_empty(sections, trim(text));
-  if (const auto skills = skills_section(paths, cwd, tools, options); !skills.empty())
+  if (const auto skills = skills_section(paths, cwd, tools, options, cancel); !skills.empty())
     sections.push_back(section("skills", trim(skills)));
   for (const ToolNote& tool : tools)
     if (tool.section) add_unless_empty(sections, tool.section(cwd));

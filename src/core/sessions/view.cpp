@@ -79,6 +79,7 @@ Result<> SessionView::update(const std::string& path) {
 
 Result<> SessionView::read_rest(SessionReader reader) {
   const size_t first = rows_.size();
+  reader.read_ahead();
   auto entry = reader.next();
   for (; entry && *entry; entry = reader.next()) take_in(**entry, reader);
   link(first);

@@ -11,6 +11,7 @@
 #include "core/settings/settings.h"
 #include "core/subagents/profiles.h"
 #include "harness/session/file.h"
+#include "os/file_claim.h"
 
 namespace corvid {
 namespace {
@@ -303,6 +304,24 @@ void Subagents::report(const SharedRun& run) {
     return {};
   });
   if (!delivered) give_up(delivered.error().message);
+}
+
+std::vector<SharedMessage> Subagents::missed_reports(const SessionPlace& parent,
+                                                     const SessionStorage& conversation) const {
+  std::vector<SharedMessage> reports;
+  for (const std::string& id : awaited_subagents(conversation)) {
+    if (find(id)) continue;
+    auto record = read(id);
+    if (!record || record->parent_session_id != parent.id || record->status != SubagentStatus::interrupted)
+      continue;
+    // It may work on in another program.
+    const auto claim =
+        FileClaim::take(record->session_path, std::chrono::milliseconds(0), CancelToken::none());
+    if (!claim) continue;
+    record->error = "Corvid ended before the work was done";
+    reports.push_back(subagent_notification(*record));
+  }
+  return reports;
 }
 
 void Subagents::mark_result_collected(const std::string& id) {

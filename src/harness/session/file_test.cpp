@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <random>
+
 #include "harness/session/reader.h"
 #include "os/temporary_folder.h"
 
@@ -193,6 +195,33 @@ TEST(SessionFile, ADamagedLineCostsOnlyItself) {
     auto copy = SessionReader::open(new_session(folder, read_branch_lines(path).value())).value();
     EXPECT_EQ(tell(copy), branch);
   }
+}
+
+// Lines of all lengths, damaged and joined ones among them, fall on the ends of the parts that threads read.
+TEST(SessionFile, ReadsAheadWhatItWouldReadAnyway) {
+  std::mt19937 random(1);
+  std::string lines, parent = "";
+  for (int i = 0; lines.size() < 9'000'000; ++i) {
+    const size_t length = i % 97 == 0 ? random() % 1'500'000 : random() % 300;
+    const std::string id = std::to_string(i), text(length, 'x');
+    lines += fmt::format(R"({{"type":"x","id":"{}","parentId":"{}","text":"{}"}})", id, parent, text);
+    if (i % 31 == 0) lines.pop_back();
+    if (i % 53 != 0) lines += i % 17 == 0 ? "\r\n \n" : "\n";
+    parent = id;
+  }
+  const TemporaryFolder folder;
+  const std::string path = new_session(folder, lines);
+  auto plain = SessionReader::open(path).value(), ahead = SessionReader::open(path).value();
+  ahead.read_ahead();
+  while (const Json* entry = plain.next().value()) {
+    const Json* other = ahead.next().value();
+    ASSERT_TRUE(other && *other == *entry) << string_member(*entry, "id").value();
+    ASSERT_EQ(ahead.offset(), plain.offset());
+    ASSERT_EQ(ahead.line(), plain.line());
+    ASSERT_EQ(ahead.names_damaged(), plain.names_damaged());
+  }
+  EXPECT_EQ(ahead.next().value(), nullptr);
+  EXPECT_EQ(ahead.bookmark().offset, plain.bookmark().offset);
 }
 
 }  // namespace

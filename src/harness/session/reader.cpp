@@ -5,6 +5,7 @@
 
 #include "base/json_scratch.h"
 #include "base/log.h"
+#include "harness/session/lines_ahead.h"
 #include "os/line_reader.h"
 
 namespace corvid {
@@ -14,13 +15,17 @@ struct SessionReader::State {
       : lines(std::move(lines)),
         path(std::move(path)),
         header(std::move(header)),
+        keys(keys),
         scratch(max_line_depth, keys) {}
 
   LineReader lines;
   const std::string path;
   const SessionHeader header;
+  const std::span<const std::string_view> keys;
 
   JsonScratch scratch;
+  std::optional<LinesAhead> ahead;
+  std::optional<LinesAhead::Line> parsed;  // the line, if it was parsed ahead
 
   std::string_view line;                        // usually the whole of lines.line()
   std::vector<std::string_view> further_parts;  // of the same line, the next one last
@@ -31,7 +36,10 @@ struct SessionReader::State {
   size_t last_size = 0;
   bool names_damaged = false;
 
-  uint64_t offset() const { return lines.offset() + (line.data() - lines.line().data()); }
+  uint64_t offset() const {
+    if (parsed) return parsed->offset + (line.data() - parsed->text.data());
+    return lines.offset() + (line.data() - lines.line().data());
+  }
   Result<bool> next_line();
   const Json* parse_entry();
   void pass_over(const Error& error);
@@ -39,19 +47,29 @@ struct SessionReader::State {
 };
 
 Result<bool> SessionReader::State::next_line() {
-  if (further_parts.empty()) {
-    if (!TRY(lines.next())) return false;
-    line = lines.line();
-  } else {
+  if (!further_parts.empty()) {
     line = further_parts.back();
     further_parts.pop_back();
+    return true;
   }
+  if (ahead) {
+    parsed = ahead->next();
+    if (parsed) {
+      line = parsed->text;
+      return true;
+    }
+    lines.go_to(ahead->end());
+    ahead.reset();
+  }
+  if (!TRY(lines.next())) return false;
+  line = lines.line();
   return true;
 }
 
 // Null for what is no entry.
 const Json* SessionReader::State::parse_entry() {
-  const auto value = scratch.parse(line);
+  const bool is_parsed = parsed && parsed->value && line.data() == parsed->text.data();
+  const auto value = is_parsed ? Result<Json*>(parsed->value) : scratch.parse(line);
   if (!value) {
     pass_over(value.error());
     return nullptr;
@@ -142,6 +160,13 @@ Result<const Json*> SessionReader::next(std::string_view containing) {
     if (entry) return entry;
   }
   return nullptr;
+}
+
+void SessionReader::read_ahead() {
+  State& state = *state_;
+  const uint64_t begin = state.lines.next_offset();
+  if (state.lines.file().size >= begin + LinesAhead::least)
+    state.ahead.emplace(state.lines.file(), begin, max_line_depth, state.keys);
 }
 
 uint64_t SessionReader::offset() const {

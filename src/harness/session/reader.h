@@ -46,6 +46,9 @@ class SessionReader {
   /// With `containing`, other lines aren't even parsed.
   Result<const Json*> next(std::string_view containing = {});
 
+  /// For whoever takes all that is left: in a long file, other threads parse ahead from now on.
+  void read_ahead();
+
   /// Where the line of that entry begins in the file, and the line without its end.
   uint64_t offset() const;
   std::string_view line() const;

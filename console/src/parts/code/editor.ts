@@ -26,9 +26,11 @@ import {
   type Range,
   type StateEffect,
   type Text,
+  Transaction,
 } from '@codemirror/state';
 import { Decoration, drawSelection, EditorView, highlightActiveLine, keymap, lineNumbers } from '@codemirror/view';
 import { tags } from '@lezer/highlight';
+import { hint } from '../../commands.svelte';
 import { preferences, t } from '../../stores/preferences.svelte';
 import { compare } from './compare';
 import { phrases } from './texts';
@@ -54,7 +56,7 @@ export interface CodeOptions {
 
 /** Where somebody was in a text, and what they can undo. */
 export interface CodeMemory {
-  left?: { doc: Text; selection: EditorSelection; history: unknown; scroll: StateEffect<unknown> };
+  left?: { doc: Text; selection: EditorSelection; history: unknown; scroll: StateEffect<unknown>; isVisited: boolean };
 }
 
 /** Came from the program, not from the person. */
@@ -74,7 +76,13 @@ const colors = HighlightStyle.define([
   { tag: [tags.link, tags.url], color: 'var(--accent)' },
 ]);
 
-const panelControls = { border: '1px solid var(--line-strong)', background: 'var(--ground)', color: 'var(--text)' };
+const panelControls = {
+  padding: '0.125rem 0.5rem',
+  border: '1px solid var(--line-strong)',
+  borderRadius: 'var(--round)',
+  background: 'var(--ground)',
+  color: 'var(--text)',
+};
 const look = EditorView.theme({
   '&': { height: '100%', background: 'var(--ground)', color: 'var(--text)', fontSize: 'var(--size-small)' },
   '&.cm-focused': { outline: 'none' },
@@ -135,7 +143,8 @@ const look = EditorView.theme({
   '&.cm-merge-b .cm-changedLineGutter': { background: 'var(--good)' },
   '.cm-collapsedLines': { background: 'var(--ground-side)', color: 'var(--text-quiet)' },
   '.cm-collapsedLines:before, .cm-collapsedLines:after': { content: '"⋯"' },
-  '.cm-panel.cm-search': { font: 'var(--size-small) var(--font)' },
+  '.cm-panel.cm-search': { padding: '0.25rem 2rem 0.25rem 0.5rem', font: 'var(--size-small) var(--font)' },
+  '.cm-panel.cm-search [name=close]': { width: '1.75rem', height: '1.75rem', cursor: 'pointer' },
   '.cm-panel.cm-search :is(input, button, label)': { fontSize: 'inherit' },
 });
 
@@ -211,8 +220,13 @@ export class CodeEditor {
       });
   }
 
-  /** Takes another text in, and changes only what differs: the cursor and the eyes stay where they are. */
+  /** Takes in what others have written. Undoing stays with what the person has done. */
   setText(text: string): void {
+    this.replaceText(text, [isOurs.of(true), Transaction.addToHistory.of(false)]);
+  }
+
+  /** Changes only what differs: the cursor and the eyes stay where they are. */
+  replaceText(text: string, annotations: Annotation<unknown>[] = [isolateHistory.of('full')]): void {
     const before = this.view.state.doc.toString();
     if (text === before) return;
     let from = 0;
@@ -220,10 +234,8 @@ export class CodeEditor {
     while (from < shorter && text[from] === before[from]) from++;
     let end = 0;
     while (end < shorter - from && text.at(-1 - end) === before.at(-1 - end)) end++;
-    this.view.dispatch({
-      changes: { from, to: before.length - end, insert: text.slice(from, text.length - end) },
-      annotations: [isOurs.of(true), isolateHistory.of('full')],
-    });
+    const changes = { from, to: before.length - end, insert: text.slice(from, text.length - end) };
+    this.view.dispatch({ changes, annotations });
   }
 
   compareWith(original: string | null): void {
@@ -247,7 +259,7 @@ export class CodeEditor {
     this.view.dispatch({ effects: this.difference.reconfigure(this.differences()) });
     // Nothing folds where somebody is.
     const { selection } = this.view.state;
-    if (this.isVisited || this.memory.left) this.view.dispatch({ selection, annotations: isOurs.of(true) });
+    if (this.isVisited || this.memory.left?.isVisited) this.view.dispatch({ selection, annotations: isOurs.of(true) });
   }
 
   goToLine(number: number): void {
@@ -297,7 +309,8 @@ export class CodeEditor {
   close(): void {
     const { doc, selection } = this.view.state;
     const history = this.view.state.field(historyField, false);
-    this.memory.left = { doc, selection, history, scroll: this.view.scrollSnapshot() };
+    const isVisited = this.isVisited || (this.memory.left?.isVisited ?? false);
+    this.memory.left = { doc, selection, history, scroll: this.view.scrollSnapshot(), isVisited };
     this.view.destroy();
   }
 }
@@ -307,7 +320,7 @@ function putBackButton(kind: 'reject' | 'accept', act: (event: MouseEvent) => vo
   const button = document.createElement('button');
   button.hidden = kind === 'accept';
   button.textContent = t('putBack');
-  button.title = `${t('putBack')} (Alt+U)`;
+  button.title = hint({ name: 'putBack', key: 'Alt+U', run() {} });
   // By keyboard it is done at the cursor, and Tab leads on.
   button.tabIndex = -1;
   button.onmousedown = (event) => event.preventDefault();
@@ -323,22 +336,42 @@ const belowGone = Decoration.line({ class: 'cm-belowGone' });
 const wholeLines = EditorView.decorations.compute(['doc'], (state) => {
   const marks: Range<Decoration>[] = [];
   for (const { fromA, toA, fromB, toB, endB } of getChunks(state)?.chunks ?? []) {
-    if (fromB === toB) marks.push(belowGone.range(state.doc.lineAt(fromB).from));
+    const isGone = fromB === toB || state.doc.sliceString(fromB, toB).trim() === '';
+    if (isGone) marks.push(belowGone.range(state.doc.lineAt(fromB).from));
     if (fromA !== toA) continue;
     for (let at = fromB; at <= endB; at = state.doc.lineAt(at).to + 1) marks.push(whole.range(at));
   }
   return Decoration.set(marks);
 });
 
-/** Lines that are folded open for the cursor, also for what was searched. */
-const unfolding = EditorState.transactionExtender.of(({ startState, selection, docChanged }) => {
+/** Opens the lines that are folded at a place. */
+function unfold(state: EditorState, place: number): StateEffect<number>[] {
   const effects: StateEffect<number>[] = [];
-  if (selection && !docChanged)
-    for (const marks of startState.facet(EditorView.decorations))
-      if (typeof marks !== 'function')
-        marks.between(selection.main.head, selection.main.head, (from, to, { spec }) => {
-          if ((spec as { block?: boolean }).block && from < to) effects.push(uncollapseUnchanged.of(from));
-        });
-  return effects.length > 0 ? { effects } : null;
-});
+  for (const marks of state.facet(EditorView.decorations))
+    if (typeof marks !== 'function')
+      marks.between(place, place, (from, to, { spec }) => {
+        if ((spec as { block?: boolean }).block && from < to) effects.push(uncollapseUnchanged.of(from));
+      });
+  return effects;
+}
+
+/** They open for the cursor, which would pass them over, and for what was searched. */
+const unfolding = [
+  EditorState.transactionExtender.of(({ startState, selection, docChanged }) =>
+    selection && !docChanged ? { effects: unfold(startState, selection.main.head) } : null,
+  ),
+  keymap.of(
+    [1, -1].map((way) => ({
+      key: way > 0 ? 'ArrowDown' : 'ArrowUp',
+      run: (view: EditorView) => {
+        const { doc, selection } = view.state;
+        const line = doc.lineAt(selection.main.head);
+        const next = way > 0 ? line.to + 1 : line.from - 1;
+        const effects = next < 0 || next > doc.length ? [] : unfold(view.state, next);
+        if (effects.length > 0) view.dispatch({ effects });
+        return false;
+      },
+    })),
+  ),
+];
 

@@ -54,6 +54,21 @@ export const subagentTexts = {
   remove: ['Remove {0}, with its instructions?', '移除 {0} 及其说明？', '移除 {0} 及其說明？'],
   description: ['When to use it', '何时使用', '何時使用'],
   prompt: ['Its instructions', '它的说明', '它的說明'],
+  servers: ['It gets the tools of the MCP servers', '可使用 MCP 服务器的工具', '可使用 MCP 伺服器的工具'],
+  skills: ['It gets the skills', '可使用技能', '可使用技能'],
+  background: [
+    'It works in the background, and reports when it is done',
+    '在后台工作，完成后汇报',
+    '在背景工作，完成後回報',
+  ],
+  usualLevel: ['as usual', '默认', '預設'],
+  mostTurns: ['Turns at most', '最多轮数', '回合數上限'],
+  noLimit: ['no limit', '不限', '不限'],
+  taken: [
+    '{0} comes with corvid. Choose another name.',
+    '{0} 是 corvid 自带的类型，请换一个名称。',
+    '{0} 是 corvid 內建的類型，請換一個名稱。',
+  ],
   onlyHere: ['Only in {0}', '仅在 {0} 中', '僅在 {0} 中'],
 } as const satisfies Record<string, Text>;
 
@@ -79,6 +94,11 @@ export const skillTexts = {
   takeAll: ['Take all updates', '全部更新', '全部更新'],
   newer: ['There is a newer one.', '有新版本。', '有新版本。'],
   newest: ['All are the newest.', '均为最新版本。', '均為最新版本。'],
+  kept: [
+    'The version before is kept, with what you changed in it: {0}',
+    '更新前的版本及你的更改已保留在：{0}',
+    '更新前的版本及你的變更已保留在：{0}',
+  ],
   working: ['At work… Stay on this page.', '正在处理…请留在此页面。', '處理中…請留在此頁面。'],
 } as const satisfies Record<string, Text>;
 
