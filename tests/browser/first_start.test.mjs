@@ -23,7 +23,7 @@ test("a newcomer connects a server of one's own, makes a folder and gets an answ
   await press('project');
   await see('No folders in here.');
   await page.getByRole('textbox', { name: 'New folder' }).fill('errands');
-  await press('Make');
+  await press('Create');
   await see('project/errands');
   await press('Use this folder');
   writeFileSync(join(bench.project, 'errands/list.txt'), 'milk\n');
@@ -90,6 +90,7 @@ test('a newcomer signs in with an account, though the page was gone meanwhile', 
 
   await page.goto(bench.url);
   await press('An account');
+  await bench.see('Signing in needs the variable CORVID_GITHUB_CLIENT_ID.');
   const [opened] = await Promise.all([
     page.context().waitForEvent('page'),
     page.getByRole('button', { name: 'Sign in' }).first().click(),
@@ -158,6 +159,7 @@ test('a password opens the page that was asked for, and again after a restart', 
   // The server lets a while pass after a wrong one: the page waits, and the person doesn't press again.
   await page.getByLabel('Password').fill('open sesame');
   await press('Log in');
+  await see('One moment…');
   await page.getByRole('heading', { name: 'Password' }).waitFor();
 
   await page.evaluate((folder) => localStorage.setItem('corvid-folder', folder), bench.project);
@@ -167,7 +169,7 @@ test('a password opens the page that was asked for, and again after a restart', 
   await press('Log in');
   // The folder that was worked in last has no conversation by which the new server would know it.
   await page.getByRole('link', { name: 'Servers and skills' }).click();
-  await see('No skill yet.');
+  await see('No skills yet.');
   await page.getByRole('link', { name: 'Appearance' }).click();
   await page.getByRole('heading', { name: 'Password' }).waitFor();
 
@@ -177,6 +179,10 @@ test('a password opens the page that was asked for, and again after a restart', 
   await page.setContent(`<a href="${bench.url}settings/appearance">there</a>`);
   await page.getByRole('link').click();
   await page.getByRole('heading', { name: 'Password' }).waitFor();
+  await page.context().setOffline(true);
+  await page.reload();
+  await see("corvid can't be reached");
+  await page.context().setOffline(false);
   await press('Log out');
   await page.getByLabel('Password').waitFor();
   assert.deepEqual(bench.faults, []);

@@ -393,7 +393,12 @@ export const api = {
   trust: (cwd: string) => request<ProjectTrust>('GET', `/api/project-trust?cwd=${part(cwd)}`),
   setTrust: (cwd: string, trusted: boolean) => request<ProjectTrust>('POST', '/api/project-trust', { cwd, trusted }),
 
-  providers: () => request<{ providers: Account[]; apiKeyProviders: KeyProvider[] }>('GET', '/api/auth/providers'),
+  providers: () => request<{
+      providers: Account[];
+      apiKeyProviders: KeyProvider[];
+      /** By provider: a variable for corvid, or the program "nimbo". */
+      missingForSignIn: Record<string, string>;
+    }>('GET', '/api/auth/providers'),
   answerSignIn: (provider: string, token: string, code: string) =>
     request<unknown>('POST', `/api/auth/login/${part(provider)}`, { token, code }),
   signOut: (provider: string) => request<unknown>('POST', `/api/auth/logout/${part(provider)}`),
@@ -406,7 +411,7 @@ export const api = {
     request<{ servers: McpServer[] }>('POST', '/api/mcp', { ...(cwd && { cwd }), ...change }).then(
       (answer) => answer.servers,
     ),
-  testMcp: (cwd: string, { name, scope }: McpServer) =>
+  testMcp: (cwd: string, { name, scope }: Pick<McpServer, 'name' | 'scope'>) =>
     request<{ result: McpTest }>('POST', '/api/mcp/test', { name, scope, ...(cwd && { cwd }) }).then(
       (answer) => answer.result,
     ),

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "base/parallel.h"
 #include "base/text.h"
 #include "core/resources/skills.h"
 #include "core/settings/trust.h"
@@ -205,12 +206,13 @@ std::string skills_section(const AgentPaths& paths, const std::string& cwd, cons
     log_warn("corvid_core::system_prompt", "a skill is left out",
              {{"path", problem.path}, {"reason", problem.message}});
   std::vector<Skill> skills;
-  for (const auto& each : loaded.skills) {
-    skills.push_back(each.skill);
+  for (const auto& each : loaded.skills) skills.push_back(each.skill);
+  // Side by side, as they may lie on a slow disk.
+  for_each_in_parallel(skills.size(), [&](size_t i) {
     // What belongs to a skill lies beside its file. People may call those that the model isn't told of.
-    const std::string& file = each.skill.file_path;
-    allow_reading(options, file_name(file) == "SKILL.md" ? parent_path(file) : file);
-  }
+    const std::string& file = skills[i].file_path;
+    if (!cancel.cancelled()) allow_reading(options, file_name(file) == "SKILL.md" ? parent_path(file) : file);
+  });
   if (options.selected_skills) return selected_skills(loaded, *options.selected_skills);
   return format_skills_block(
       skills, reads ? "Use the read tool to load a skill's file when the task matches its description."
