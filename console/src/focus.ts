@@ -40,5 +40,8 @@ export function focusWhenThere(find: () => HTMLElement | null | undefined): () =
   return stop;
 }
 
+/** For what unfolds below a button, which may stand at the window's edge. */
+export const showWhole = (element: HTMLElement) => element.scrollIntoView({ block: 'nearest' });
+
 /** The message box is where most people go on. */
 export const messageBox = () => document.getElementById('message');

@@ -393,7 +393,7 @@ test('a sub-agent is seen at work, and left again the way one came', async (t) =
   t.after(bench.close);
   const { page, ask, see } = bench;
   await page.goto(bench.url + 'settings/agent');
-  const allowed = { name: 'Agents may hand work to others' };
+  const allowed = { name: 'Agents may use sub-agents' };
   await page.getByRole('checkbox', allowed).click();
   await page.getByRole('checkbox', { ...allowed, checked: true }).waitFor();
   await ask('/script', [

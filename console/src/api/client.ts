@@ -363,9 +363,9 @@ export const api = {
   modelsConfig: () => request<ModelsConfig>('GET', '/api/models-config'),
   saveModelsConfig: (config: ModelsConfig) => request<unknown>('PUT', '/api/models-config', config),
   providerUsage: (providerId: string) => request<ProviderUsage>('POST', '/api/provider-usage/query', { providerId }),
-  /** Asks the provider which models it has now. */
+  /** Asks the provider which models it has now, or else the public catalogue. */
   renewModels: (provider: string) =>
-    request<{ completed: boolean; changed: boolean }>('POST', '/api/models/refresh', { provider }),
+    request<{ completed: boolean; changed: boolean }>('POST', '/api/models/refresh', { provider, only: true }),
   discoverModels: (providerName: string, provider: CustomProvider) =>
     request<{ listing: unknown }>('POST', '/api/models-config/discover', { providerName, provider }),
   /** What is publicly known of a model by that name. */
@@ -375,7 +375,7 @@ export const api = {
       `/api/models-config/catalog?limit=1&q=${part(id)}&provider=${part(provider)}&baseUrl=${part(baseUrl)}`,
     ).then((answer) => answer.recommendation.preset),
   testModel: (providerName: string, provider: CustomProvider, id: string) =>
-    request<ConnectionTest>('POST', '/api/models-config/test', { providerName, provider, model: { id } }),
+    request<ConnectionTest>('POST', '/api/models-config/test', { providerName, provider, model: { id }, withTool: true }),
 
   queueModes: () => request<QueueModes>('GET', '/api/queue-modes'),
   setQueueModes: (modes: Partial<QueueModes>) => request<QueueModes>('PUT', '/api/queue-modes', modes),
@@ -393,7 +393,12 @@ export const api = {
   trust: (cwd: string) => request<ProjectTrust>('GET', `/api/project-trust?cwd=${part(cwd)}`),
   setTrust: (cwd: string, trusted: boolean) => request<ProjectTrust>('POST', '/api/project-trust', { cwd, trusted }),
 
-  providers: () => request<{ providers: Account[]; apiKeyProviders: KeyProvider[] }>('GET', '/api/auth/providers'),
+  providers: () => request<{
+      providers: Account[];
+      apiKeyProviders: KeyProvider[];
+      /** By provider: a variable for corvid, or the program "nimbo". */
+      missingForSignIn: Record<string, string>;
+    }>('GET', '/api/auth/providers'),
   answerSignIn: (provider: string, token: string, code: string) =>
     request<unknown>('POST', `/api/auth/login/${part(provider)}`, { token, code }),
   signOut: (provider: string) => request<unknown>('POST', `/api/auth/logout/${part(provider)}`),
@@ -406,7 +411,7 @@ export const api = {
     request<{ servers: McpServer[] }>('POST', '/api/mcp', { ...(cwd && { cwd }), ...change }).then(
       (answer) => answer.servers,
     ),
-  testMcp: (cwd: string, { name, scope }: McpServer) =>
+  testMcp: (cwd: string, { name, scope }: Pick<McpServer, 'name' | 'scope'>) =>
     request<{ result: McpTest }>('POST', '/api/mcp/test', { name, scope, ...(cwd && { cwd }) }).then(
       (answer) => answer.result,
     ),

@@ -181,7 +181,7 @@ class NativeBackend {
   std::mutex turnover_;
   std::optional<PromisedRun> promised_;  // with turnover_ held, as the next
   std::function<void(const Result<RunOutcome>&)> on_run_end_;
-  bool has_missed_reports_ = true;  // nobody has looked yet; for runs only
+  bool may_miss_reports_ = true;  // nobody has looked yet; for runs only
   std::atomic<bool> busy_ = false;
   std::atomic<bool> summarises_ = false;
   std::atomic<bool> unwanted_ = false;      // somebody has stopped the run before it began

@@ -312,13 +312,15 @@ std::vector<SharedMessage> Subagents::missed_reports(const SessionPlace& parent,
   for (const std::string& id : awaited_subagents(conversation)) {
     if (find(id)) continue;
     auto record = read(id);
-    if (!record || record->parent_session_id != parent.id || record->status != SubagentStatus::interrupted)
+    // Whoever has stopped one needs no report.
+    if (!record || record->parent_session_id != parent.id || record->status == SubagentStatus::aborted)
       continue;
     // It may work on in another program.
     const auto claim =
         FileClaim::take(record->session_path, std::chrono::milliseconds(0), CancelToken::none());
     if (!claim) continue;
-    record->error = "Corvid ended before the work was done";
+    if (record->status == SubagentStatus::interrupted)
+      record->error = "Corvid ended before the work was done";
     reports.push_back(subagent_notification(*record));
   }
   return reports;

@@ -49,8 +49,8 @@ class Subagents {
   /// The parent has seen the result: it needs no report any more.
   void mark_result_collected(const std::string& id);
 
-  /// Of those whose work in the background has ended with the program. A conversation that has heard of it
-  /// isn't told again.
+  /// Of those that worked in the background when the program ended, or whose report was still on its way. A
+  /// conversation that has heard of it isn't told again.
   std::vector<SharedMessage> missed_reports(const SessionPlace& parent,
                                             const SessionStorage& conversation) const;
 

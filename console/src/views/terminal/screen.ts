@@ -5,6 +5,7 @@ import { WebLinksAddon } from '@xterm/addon-web-links';
 import { Terminal, type ITheme } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import { stream } from '../../api/stream';
+import { hasAlt } from '../../commands.svelte';
 import { keep, t } from '../../stores/preferences.svelte';
 import { sizeOf } from './terminals.svelte';
 import { texts } from './texts';
@@ -207,7 +208,7 @@ export class Screen {
   /** All keys are, but for copying what is selected, and one that leads back. */
   private isForShell(event: KeyboardEvent): boolean {
     const isCopy = event.ctrlKey && event.key.toLowerCase() === 'c' && this.terminal.hasSelection();
-    const isBack = event.altKey && event.code === 'KeyM';
+    const isBack = hasAlt(event) && event.code === 'KeyM';
     return !isCopy && !isBack && !event.isComposing;
   }
 
