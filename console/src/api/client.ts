@@ -379,9 +379,9 @@ export const api = {
   modelsConfig: () => request<ModelsConfig>('GET', '/api/models-config'),
   saveModelsConfig: (config: ModelsConfig) => request<unknown>('PUT', '/api/models-config', config),
   providerUsage: (providerId: string) => request<ProviderUsage>('POST', '/api/provider-usage/query', { providerId }),
-  /** Asks the provider which models it has now. */
+  /** Asks the provider which models it has now, or else the public catalogue. */
   renewModels: (provider: string) =>
-    request<{ completed: boolean; changed: boolean }>('POST', '/api/models/refresh', { provider }),
+    request<{ completed: boolean; changed: boolean }>('POST', '/api/models/refresh', { provider, only: true }),
   discoverModels: (providerName: string, provider: CustomProvider) =>
     request<{ listing: unknown }>('POST', '/api/models-config/discover', { providerName, provider }),
   /** What is publicly known of a model by that name. */
@@ -391,7 +391,7 @@ export const api = {
       `/api/models-config/catalog?limit=1&q=${part(id)}&provider=${part(provider)}&baseUrl=${part(baseUrl)}`,
     ).then((answer) => answer.recommendation.preset),
   testModel: (providerName: string, provider: CustomProvider, id: string) =>
-    request<ConnectionTest>('POST', '/api/models-config/test', { providerName, provider, model: { id } }),
+    request<ConnectionTest>('POST', '/api/models-config/test', { providerName, provider, model: { id }, withTool: true }),
 
   queueModes: () => request<QueueModes>('GET', '/api/queue-modes'),
   setQueueModes: (modes: Partial<QueueModes>) => request<QueueModes>('PUT', '/api/queue-modes', modes),
