@@ -107,6 +107,7 @@ test('a message counts once, wherever the line breaks on its way', async (t) => 
   t.after(bench.close);
   const { page, ask, see, say, message } = bench;
   await ask('/script', ['Good morning.', 'One.', 'Two.', 'Three.'].map((text) => ({ parts: [{ say: text }] })));
+  await page.route('**/api/agent/new', (route) => route.abort(), { times: 1 });
   await bench.begin('Hello');
   await see('Good morning.');
   const breaks = [() => {}, (route) => route.fetch()]; // before the server has it, and before its answer is back
