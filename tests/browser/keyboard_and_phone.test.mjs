@@ -31,6 +31,10 @@ test('what stands open is in the address, and each folder finds its pane as it w
   await pane.waitFor({ state: 'detached' });
   await page.goBack();
   await pane.waitFor();
+  await page.setViewportSize({ width: 900, height: 700 }); // the pane lies over the talk now
+  await page.keyboard.press('Alt+m');
+  await pane.waitFor({ state: 'detached' });
+  await page.waitForFunction(() => document.activeElement.id === 'message');
   assert.deepEqual(bench.faults, []);
 });
 
