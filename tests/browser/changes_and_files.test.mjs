@@ -269,6 +269,11 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   await page.getByRole('option', { name: /from-elsewhere/ }).waitFor();
   await page.keyboard.press('Enter');
   await files.getByRole('textbox', { name: /from-elsewhere/ }).getByText('hello').waitFor();
+  await page.waitForFunction(() => /from-elsewhere/.test(document.activeElement.dataset.text));
+  await page.keyboard.type('So ');
+  await files.getByText('So hello').waitFor();
+  await page.keyboard.press('Control+s');
+  await files.getByText('Unsaved').waitFor({ state: 'detached' });
   await files.getByRole('button', { name: 'words.md' }).press('Delete');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).press('Enter');
   await files.getByRole('button', { name: 'words.md' }).waitFor({ state: 'detached' });

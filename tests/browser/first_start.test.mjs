@@ -118,6 +118,34 @@ test('a newcomer signs in with an account, though the page was gone meanwhile', 
   assert.deepEqual(bench.faults, []);
 });
 
+test('only models that answer are offered, and the next session begins with the one chosen last', async (t) => {
+  const login = { type: 'oauth', access: 'a-token', refresh: 'r', expires: 9e15 };
+  const prepare = ({ keep, service }) => {
+    keep('auth.json', { openai: login });
+    const models = ['a-model', 'b-model'].map((id) => ({ id, reasoning: true }));
+    keep('models.json', { providers: { scripted: { ...service, apiKey: 'a-key', models } } });
+    keep('settings.json', { enabledModels: ['*', 'scripted/b-model:high'] });
+  };
+  const bench = await openWorkbench({ isNew: true, prepare });
+  t.after(bench.close);
+  const { page, see, press } = bench;
+  await page.goto(bench.url + 'settings/models');
+  await see('A ChatGPT login works with the external engine.');
+  await page.goto(bench.url);
+  await press('Model: a-model');
+  assert.deepEqual(await page.getByRole('option').allInnerTexts(), ['a-model', 'b-model']);
+  await page.keyboard.press('Escape');
+  await bench.chooseModel('b-model');
+
+  await page.goto('about:blank');
+  await bench.answer('Good morning.');
+  await bench.begin('Hello');
+  await see('Good morning.');
+  assert.equal((await bench.requests()).at(-1).body.model, 'b-model');
+  assert.equal(await page.getByRole('combobox', { name: 'Thinking' }).inputValue(), 'high');
+  assert.deepEqual(bench.faults, []);
+});
+
 test('a password opens the page that was asked for, and again after a restart', async (t) => {
   const bench = await openWorkbench({ environment: { NIMBO_WEB_PASSWORD: 'open sesame' } });
   t.after(bench.close);

@@ -60,7 +60,23 @@ export class ApiError extends Error {
 }
 
 /** The server may have heard what was asked, or not. */
-export class Unanswered extends Error {}
+class Unanswered extends Error {}
+
+export const isUnanswered = (error: unknown) =>
+  // So says what stands before the server when it can't be reached.
+  error instanceof Unanswered || (error instanceof ApiError && error.status > 501);
+
+/** Asks until there is an answer. */
+export async function insist<T>(ask: () => Promise<T>): Promise<T> {
+  for (;;) {
+    try {
+      return await ask();
+    } catch (error) {
+      if (!isUnanswered(error)) throw error;
+    }
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+  }
+}
 
 /** Names something that must count once, also when it is asked for again. */
 export const newId = () =>
@@ -363,9 +379,9 @@ export const api = {
   modelsConfig: () => request<ModelsConfig>('GET', '/api/models-config'),
   saveModelsConfig: (config: ModelsConfig) => request<unknown>('PUT', '/api/models-config', config),
   providerUsage: (providerId: string) => request<ProviderUsage>('POST', '/api/provider-usage/query', { providerId }),
-  /** Asks the provider which models it has now. */
+  /** Asks the provider which models it has now, or else the public catalogue. */
   renewModels: (provider: string) =>
-    request<{ completed: boolean; changed: boolean }>('POST', '/api/models/refresh', { provider }),
+    request<{ completed: boolean; changed: boolean }>('POST', '/api/models/refresh', { provider, only: true }),
   discoverModels: (providerName: string, provider: CustomProvider) =>
     request<{ listing: unknown }>('POST', '/api/models-config/discover', { providerName, provider }),
   /** What is publicly known of a model by that name. */
@@ -375,7 +391,7 @@ export const api = {
       `/api/models-config/catalog?limit=1&q=${part(id)}&provider=${part(provider)}&baseUrl=${part(baseUrl)}`,
     ).then((answer) => answer.recommendation.preset),
   testModel: (providerName: string, provider: CustomProvider, id: string) =>
-    request<ConnectionTest>('POST', '/api/models-config/test', { providerName, provider, model: { id } }),
+    request<ConnectionTest>('POST', '/api/models-config/test', { providerName, provider, model: { id }, withTool: true }),
 
   queueModes: () => request<QueueModes>('GET', '/api/queue-modes'),
   setQueueModes: (modes: Partial<QueueModes>) => request<QueueModes>('PUT', '/api/queue-modes', modes),

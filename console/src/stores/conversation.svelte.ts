@@ -1,5 +1,5 @@
 // One session: its transcript, its agent, and what is asked of both.
-import { api, ApiError, newId, Unanswered, words } from '../api/client';
+import { api, ApiError, isUnanswered, newId, words } from '../api/client';
 import { stream } from '../api/stream';
 import type { AgentEvent, AgentState, McpStanding, Message, Question, SessionContext } from '../api/types';
 import { Branches, endOf, type Place } from './branches.svelte';
@@ -413,9 +413,7 @@ export class Conversation {
       try {
         return await api.command<T>(this.id, { type, ...members }, name);
       } catch (error) {
-        // So says what stands before the server when it can't be reached.
-        const isUnanswered = error instanceof Unanswered || (error instanceof ApiError && error.status > 501);
-        if (!isUnanswered) throw error;
+        if (!isUnanswered(error)) throw error;
       }
       await new Promise((resolve) => setTimeout(resolve, 1000));
       // One that has started anew since doesn't know what it has done before.
