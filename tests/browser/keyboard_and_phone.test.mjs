@@ -193,7 +193,7 @@ test('screen readers and weak eyes find nothing amiss in any view', async (t) =>
   };
   await ask('/script', [
     { parts: [{ say: 'I **look**.' }, { call: 'bash', arguments: { command: 'false' } }] },
-    { parts: [{ say: '| a | b |\n|---|---|\n| 1 | 2 |\n\n- [x] done in `src/a.ts`' }] },
+    { parts: [{ say: `| a | b |\n|---|---|\n| 1 | ${'wide'.repeat(60)} |\n\n- [x] done in \`src/a.ts\`` }] },
   ]);
   await bench.begin('Look at it');
   await see('done in');
