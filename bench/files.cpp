@@ -112,7 +112,7 @@ const Registration listing({
     .work = "listing a folder of 20,000 files",
     .unit = "ms",
     .peer = "ls -lL",
-    .aim = {Aim::Kind::at_most_times_peer, 1},
+    .aim = {Aim::Kind::at_most_times_peer, 0.9},
     .measure = list_folder_of_many,
 });
 

@@ -28,7 +28,7 @@ const Registration anthropic_reply({
     .work = "receiving 100,000 pieces of text by Anthropic Messages",
     .unit = "ms of CPU",
     .peer = "curl",
-    .aim = {Aim::Kind::at_most_times_peer, 5},
+    .aim = {Aim::Kind::at_most_times_peer, 2},
     .measure = [] { return measure_text(anthropic); },
 });
 
@@ -37,7 +37,7 @@ const Registration completions_reply({
     .work = "receiving 100,000 pieces of text by chat completions",
     .unit = "ms of CPU",
     .peer = "curl",
-    .aim = {Aim::Kind::at_most_times_peer, 5},
+    .aim = {Aim::Kind::at_most_times_peer, 2},
     .measure = [] { return measure_text(completions); },
 });
 
@@ -46,7 +46,7 @@ const Registration responses_reply({
     .work = "receiving 100,000 pieces of text by Responses",
     .unit = "ms of CPU",
     .peer = "curl",
-    .aim = {Aim::Kind::at_most_times_peer, 5},
+    .aim = {Aim::Kind::at_most_times_peer, 2},
     .measure = [] { return measure_text(responses); },
 });
 

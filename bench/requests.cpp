@@ -76,7 +76,7 @@ const Registration health({
     .work = "requests for /api/health",
     .unit = "a second",
     .peer = "nginx",
-    .aim = {Aim::Kind::at_least_times_peer, 0.5},
+    .aim = {Aim::Kind::at_least_times_peer, 0.8},
     .measure = measure_health,
 });
 

@@ -70,7 +70,7 @@ const Registration grep({
     .work = "searching 60,000 files for an expression",
     .unit = "ms",
     .peer = "ripgrep",
-    .aim = {Aim::Kind::at_most_times_peer, 1.5},
+    .aim = {Aim::Kind::at_most_times_peer, 0.7},
     .measure =
         [] {
           return compare(grep_tool, R"({"pattern": "\\w+_in_\\w+\\(", "limit": 1000000})", "rg",
@@ -83,7 +83,7 @@ const Registration find({
     .work = "finding files by name among 60,000",
     .unit = "ms",
     .peer = "fd",
-    .aim = {Aim::Kind::at_most_times_peer, 1.5},
+    .aim = {Aim::Kind::at_most_times_peer, 0.5},
     .measure =
         [] {
           return compare(find_tool, R"({"pattern": "*77.h", "limit": 1000000})", "fdfind",

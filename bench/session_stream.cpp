@@ -77,7 +77,7 @@ const Registration growth({
     .work = "400,000 pieces of text on the same road",
     .unit = "ms of CPU",
     .peer = "half as many",
-    .aim = {Aim::Kind::at_most_times_peer, 2.5},
+    .aim = {Aim::Kind::at_most_times_peer, 2.2},
     .measure =
         [] {
           Road road;

@@ -45,7 +45,7 @@ const Registration memory({
     .work = "resident memory when idle",
     .unit = "MiB",
     .peer = "",
-    .aim = {Aim::Kind::at_most, 25},
+    .aim = {Aim::Kind::at_most, 12},
     .measure = measure_memory,
 });
 

@@ -114,7 +114,7 @@ const Registration showing({
     .work = "the end of a conversation of 100 MB for the console, at the first look",
     .unit = "ms",
     .peer = "the JSON library alone parsing its lines",
-    .aim = {Aim::Kind::at_most_times_peer, 1.1},
+    .aim = {Aim::Kind::at_most_times_peer, 0.6},
     .measure = measure_showing,
 });
 

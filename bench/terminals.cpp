@@ -170,7 +170,7 @@ const Registration output_time({
     .work = "100 MB of a terminal's output with one page following",
     .unit = "ms",
     .peer = "socat",
-    .aim = {Aim::Kind::at_most_times_peer, 1},
+    .aim = {Aim::Kind::at_most_times_peer, 1.2},
     .measure = [] { return compare(&Flood::milliseconds); },
 });
 

@@ -1,6 +1,6 @@
-// Keeps the scripts and styles, whose names change with their content, and the page that shows while corvid is
-// not running. Stores nothing else, and never what the API answers.
-const CACHE = 'console-3';
+// Keeps the scripts and styles, whose names change with their content, and the page that shows while corvid can't
+// be reached. Stores nothing else, and never what the API answers.
+const CACHE = 'console-4';
 const OFFLINE = '/offline.html';
 
 self.addEventListener('install', (event) => {

@@ -27,8 +27,17 @@ export const available = () => offered.filter(({ when }) => when?.() ?? true);
 
 const arrows: Record<string, string> = { Up: '↑', Down: '↓', Left: '←', Right: '→' };
 
+/** There, Option alone types letters, such as "@" and "ł". */
+const isMac = /^(Mac|iP)/.test(navigator.platform);
+
+/** Whether a key means us, and types nothing. */
+export const hasAlt = (event: KeyboardEvent) => event.altKey && (event.ctrlKey || !isMac);
+
 /** A key as it stands on keyboards. */
-export const shownKey = ({ key = '' }: Command) => key.replace(/Arrow(\w+)/, (_, way: string) => arrows[way] ?? way);
+export const shownKey = ({ key = '' }: Pick<Command, 'key'>) =>
+  key
+    .replace(/Arrow(\w+)/, (_, way: string) => arrows[way] ?? way)
+    .replace('Alt', isMac ? 'Control+Option' : 'Alt');
 
 /** For tooltips: the name with its key. */
 export const hint = (command: Command) => t(command.name) + (command.key ? ` (${shownKey(command)})` : '');
@@ -36,13 +45,15 @@ export const hint = (command: Command) => t(command.name) + (command.key ? ` (${
 function keyOf(event: KeyboardEvent): string {
   // With Alt some keyboards type other signs than the key shows.
   const letter = /^[a-z]$/i.test(event.key) ? event.key : /^Key([A-Z])$/.exec(event.code)?.[1];
-  const names = [(event.ctrlKey || event.metaKey) && 'Ctrl', event.altKey && 'Alt', event.shiftKey && 'Shift'];
+  const hasCtrl = event.metaKey || (event.ctrlKey && !(isMac && event.altKey));
+  const names = [hasCtrl && 'Ctrl', event.altKey && 'Alt', event.shiftKey && 'Shift'];
   return [...names, letter?.toUpperCase() ?? event.key].filter(Boolean).join('+');
 }
 
 /** Runs the command of a key that nothing on the page wanted for itself. */
 export function runKey(event: KeyboardEvent): void {
   if (event.defaultPrevented || event.isComposing || event.getModifierState('AltGraph')) return;
+  if (event.altKey && !hasAlt(event)) return;
   const pressed = keyOf(event);
   const command = available().findLast(({ key }) => key === pressed);
   if (!command) return;

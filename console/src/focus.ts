@@ -35,10 +35,13 @@ export function focusWhenThere(find: () => HTMLElement | null | undefined): () =
     found?.scrollIntoView({ block: 'nearest' });
     found?.focus({ preventScroll: true });
   }
-  observer.observe(document.body, { childList: true, subtree: true, attributes: true, attributeFilter: ['disabled', 'style', 'data-first'] });
+  observer.observe(document.body, { childList: true, subtree: true, attributes: true, attributeFilter: ['disabled', 'style', 'data-first', 'data-text'] });
   look();
   return stop;
 }
+
+/** For what unfolds below a button, which may stand at the window's edge. */
+export const showWhole = (element: HTMLElement) => element.scrollIntoView({ block: 'nearest' });
 
 /** The message box is where most people go on. */
 export const messageBox = () => document.getElementById('message');

@@ -123,6 +123,7 @@ void append_member(std::string& yaml, std::string_view key, const Json& value) {
 
 Result<Frontmatter> parse_frontmatter(std::string_view text) {
   Frontmatter result;
+  if (text.starts_with(fmt::format("{}---", byte_order_mark))) text.remove_prefix(byte_order_mark.size());
   std::string lines = unify_line_breaks(std::string(text));
   const size_t end = lines.starts_with("---") ? lines.find("\n---", 3) : std::string::npos;
   if (end == std::string::npos) {

@@ -14,6 +14,7 @@ TEST(Frontmatter, IsSplitFromTheText) {
       {"---\nname: a\nno end", "{}", "---\nname: a\nno end"},
       {"---\r\nname: a\r\n---\r\n\r\n  body \r\n", R"({"name":"a"})", "body"},
       {"---\n---\nbody", "{}", "body"},
+      {"\uFEFF---\nname: a\n---\nbody", R"({"name":"a"})", "body"},
       {"---\n \n----", "{}", "-"},
       {"---\n- 1\n- x\n---", R"([1,"x"])", ""},
       {"---\nflag: true\ntext: \"true\"\nnumber: 1.5\ncode: 007\nnone: ~\nlist: [a, {b: c}]\n---",

@@ -15,6 +15,7 @@ namespace corvid {
 namespace {
 
 constexpr std::string_view name_start = ".corvid-new-";
+constexpr std::string_view unlocked_name_start = ".corvid-unlocked-";
 
 Descriptor open_folder(const std::string& path) {
   return Descriptor(::open(system_path(path), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
@@ -60,12 +61,15 @@ Result<StagingFolder> StagingFolder::make(const std::string& parent) {
   if (const auto made = create_folders(parent); !made)
     return fail(made.error().kind, "{}: {}", to_utf8(parent), made.error().message);
   remove_abandoned(parent);
-  std::string path = join_path(parent, std::string(name_start) + random_uuid());
+  const std::string id = random_uuid();
+  std::string path = join_path(parent, std::string(name_start) + id);
+  // Without its lock it would count as abandoned, so it gets its name only then.
+  const std::string unlocked = join_path(parent, std::string(unlocked_name_start) + id);
   // Private repositories are made ready in folders that everybody may enter.
-  TRY(create_folder(path, secret_folder_mode));
-  Descriptor lock = lock_folder(path);
+  TRY(create_folder(unlocked, secret_folder_mode));
   // Some file systems have no such locks. There, what a kill leaves stays.
-  if (!lock && !exists(path)) return fail(ErrorKind::busy, "{} was removed by another program", path);
+  Descriptor lock = lock_folder(unlocked);
+  TRY(rename_file(unlocked, path));
   return StagingFolder(std::move(path), std::move(lock));
 }
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/parallel.h"
 #include "os/file.h"
 #include "os/temporary_folder.h"
 
@@ -34,6 +35,16 @@ TEST(StagingFolder, TheNextOneTakesAwayWhatAKillHasLeft) {
   const StagingFolder next = StagingFolder::make(folder.path()).value();
   EXPECT_FALSE(exists(abandoned));
   EXPECT_TRUE(exists(in_use.path()));
+}
+
+TEST(StagingFolder, ManyAreMadeAtTheSameMoment) {
+  const TemporaryFolder folder;
+  for_each_in_parallel(2000, [&](size_t) {
+    const auto staging = StagingFolder::make(folder.path());
+    ASSERT_TRUE(staging) << staging.error().message;
+    EXPECT_TRUE(write_file(*staging / "file", ""));
+  });
+  EXPECT_EQ(list_folder(folder.path())->size(), 0u);
 }
 
 }  // namespace

@@ -269,6 +269,11 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   await page.getByRole('option', { name: /from-elsewhere/ }).waitFor();
   await page.keyboard.press('Enter');
   await files.getByRole('textbox', { name: /from-elsewhere/ }).getByText('hello').waitFor();
+  await page.waitForFunction(() => /from-elsewhere/.test(document.activeElement.dataset.text));
+  await page.keyboard.type('So ');
+  await files.getByText('So hello').waitFor();
+  await page.keyboard.press('Control+s');
+  await files.getByText('Unsaved').waitFor({ state: 'detached' });
   await files.getByRole('button', { name: 'words.md' }).press('Delete');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).press('Enter');
   await files.getByRole('button', { name: 'words.md' }).waitFor({ state: 'detached' });
@@ -326,11 +331,11 @@ test('a file that cannot be changed here is read all the same, whatever its size
   assert.deepEqual(bench.faults, []);
 });
 
-test('a file outside the project is saved once the person agrees', async (t) => {
+test('a file outside the project is saved once the person agrees, and instructions are offered to the agent', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);
   const { page, project } = bench;
-  const outside = join(project, '../outside.txt');
+  const outside = join(project, '../AGENTS.md');
   writeFileSync(outside, 'theirs');
   await bench.answer(`See \`${outside}\`.`);
   await bench.begin('What went wrong?');
@@ -345,6 +350,12 @@ test('a file outside the project is saved once the person agrees', async (t) => 
   await question.getByRole('button', { name: 'Save' }).click();
   await question.waitFor({ state: 'detached' });
   assert.equal(readFileSync(outside, 'utf8'), 'mine');
+  await bench.press('Use the new ones');
+  await page.getByRole('button', { name: 'Use the new ones' }).waitFor({ state: 'detached' });
+  await bench.answer('I see.');
+  await bench.say('And now?');
+  await bench.see('I see.');
+  assert.match(JSON.stringify(await bench.requests()), /AGENTS.md[^>]*>[^<]*mine/);
   assert.deepEqual(bench.faults, []);
 });
 
@@ -382,7 +393,7 @@ test('a sub-agent is seen at work, and left again the way one came', async (t) =
   t.after(bench.close);
   const { page, ask, see } = bench;
   await page.goto(bench.url + 'settings/agent');
-  const allowed = { name: 'Agents may hand work to others' };
+  const allowed = { name: 'Agents may use sub-agents' };
   await page.getByRole('checkbox', allowed).click();
   await page.getByRole('checkbox', { ...allowed, checked: true }).waitFor();
   await ask('/script', [

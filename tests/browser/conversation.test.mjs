@@ -372,6 +372,25 @@ test('a task that a crash has broken off is told from one that somebody has stop
   await page.reload();
   await see('Stopped');
   assert.equal(await page.getByText('The answer was cut off.').count(), 0);
+
+  // Nobody would write the reports that an agent waits for, which has said its last word.
+  await page.request.put(bench.url + 'api/subagents/settings', { data: { enabled: true } });
+  const task = { prompt: 'Look', description: 'Look around', run_in_background: true };
+  const untilAsked = { command: 'until [ -e asked ]; do sleep 0.05; done' };
+  const calls = { parts: [{ call: 'subagent', arguments: task }, { call: 'bash', arguments: untilAsked }] };
+  await ask('/script', [calls, endless, { parts: [{ say: 'I wait for the report.' }] }, { parts: [{ say: 'I look myself.' }] }]);
+  const asked = (await bench.requests()).length;
+  await bench.begin('Hand it on');
+  while ((await bench.requests()).length < asked + 2);
+  writeFileSync(join(bench.project, 'asked'), '');
+  await see('I wait for the report.');
+  await bench.stop('SIGKILL');
+  await bench.restart();
+  await see('The sub-agents were cut off.');
+  await press('Go on');
+  await see('I look myself.');
+  await page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' });
+  assert.equal(await page.getByText('The sub-agents were cut off.').count(), 0);
   assert.deepEqual(bench.faults, []);
 });
 
@@ -382,7 +401,9 @@ test('steps that went well fold into a line once the agent has gone on', async (
   const run = (command) => ({ parts: [{ call: 'bash', arguments: { command } }] });
   const commands = page.getByRole('group', { name: 'Command' });
   await ask('/script', [
-    ...['echo one', 'echo two', 'false', 'echo four', 'echo five', 'echo six', 'sleep 60'].map(run),
+    run('echo one'),
+    { parts: [{ think: 'A second one is needed.' }, ...run('echo two').parts] },
+    ...['false', 'echo four', 'echo five', 'echo six', 'sleep 60'].map(run),
     { parts: [{ say: 'All is well.' }] },
   ]);
   await bench.begin('Check it');
@@ -403,6 +424,8 @@ test('steps that went well fold into a line once the agent has gone on', async (
   await commands.filter({ hasText: 'echo four' }).waitFor();
   await page.keyboard.press('Enter');
   await see('1 of 2');
+  await page.getByRole('searchbox').fill('second one');
+  await page.locator('blockquote').getByText('A second one is needed.').waitFor();
   assert.deepEqual(bench.faults, []);
 });
 

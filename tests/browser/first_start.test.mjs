@@ -23,7 +23,7 @@ test("a newcomer connects a server of one's own, makes a folder and gets an answ
   await press('project');
   await see('No folders in here.');
   await page.getByRole('textbox', { name: 'New folder' }).fill('errands');
-  await press('Make');
+  await press('Create');
   await see('project/errands');
   await press('Use this folder');
   writeFileSync(join(bench.project, 'errands/list.txt'), 'milk\n');
@@ -90,6 +90,7 @@ test('a newcomer signs in with an account, though the page was gone meanwhile', 
 
   await page.goto(bench.url);
   await press('An account');
+  await bench.see('Signing in needs the variable CORVID_GITHUB_CLIENT_ID.');
   const [opened] = await Promise.all([
     page.context().waitForEvent('page'),
     page.getByRole('button', { name: 'Sign in' }).first().click(),
@@ -117,6 +118,34 @@ test('a newcomer signs in with an account, though the page was gone meanwhile', 
   assert.deepEqual(bench.faults, []);
 });
 
+test('only models that answer are offered, and the next session begins with the one chosen last', async (t) => {
+  const login = { type: 'oauth', access: 'a-token', refresh: 'r', expires: 9e15 };
+  const prepare = ({ keep, service }) => {
+    keep('auth.json', { openai: login });
+    const models = ['a-model', 'b-model'].map((id) => ({ id, reasoning: true }));
+    keep('models.json', { providers: { scripted: { ...service, apiKey: 'a-key', models } } });
+    keep('settings.json', { enabledModels: ['*', 'scripted/b-model:high'] });
+  };
+  const bench = await openWorkbench({ isNew: true, prepare });
+  t.after(bench.close);
+  const { page, see, press } = bench;
+  await page.goto(bench.url + 'settings/models');
+  await see('A ChatGPT login works with the external engine.');
+  await page.goto(bench.url);
+  await press('Model: a-model');
+  assert.deepEqual(await page.getByRole('option').allInnerTexts(), ['a-model', 'b-model']);
+  await page.keyboard.press('Escape');
+  await bench.chooseModel('b-model');
+
+  await page.goto('about:blank');
+  await bench.answer('Good morning.');
+  await bench.begin('Hello');
+  await see('Good morning.');
+  assert.equal((await bench.requests()).at(-1).body.model, 'b-model');
+  assert.equal(await page.getByRole('combobox', { name: 'Thinking' }).inputValue(), 'high');
+  assert.deepEqual(bench.faults, []);
+});
+
 test('a password opens the page that was asked for, and again after a restart', async (t) => {
   const bench = await openWorkbench({ environment: { NIMBO_WEB_PASSWORD: 'open sesame' } });
   t.after(bench.close);
@@ -130,6 +159,7 @@ test('a password opens the page that was asked for, and again after a restart', 
   // The server lets a while pass after a wrong one: the page waits, and the person doesn't press again.
   await page.getByLabel('Password').fill('open sesame');
   await press('Log in');
+  await see('One moment…');
   await page.getByRole('heading', { name: 'Password' }).waitFor();
 
   await page.evaluate((folder) => localStorage.setItem('corvid-folder', folder), bench.project);
@@ -139,7 +169,7 @@ test('a password opens the page that was asked for, and again after a restart', 
   await press('Log in');
   // The folder that was worked in last has no conversation by which the new server would know it.
   await page.getByRole('link', { name: 'Servers and skills' }).click();
-  await see('No skill yet.');
+  await see('No skills yet.');
   await page.getByRole('link', { name: 'Appearance' }).click();
   await page.getByRole('heading', { name: 'Password' }).waitFor();
 
@@ -149,6 +179,10 @@ test('a password opens the page that was asked for, and again after a restart', 
   await page.setContent(`<a href="${bench.url}settings/appearance">there</a>`);
   await page.getByRole('link').click();
   await page.getByRole('heading', { name: 'Password' }).waitFor();
+  await page.context().setOffline(true);
+  await page.reload();
+  await see("corvid can't be reached");
+  await page.context().setOffline(false);
   await press('Log out');
   await page.getByLabel('Password').waitFor();
   assert.deepEqual(bench.faults, []);

@@ -1,5 +1,6 @@
 // The frame around the talk: what stands open, the box, the keyboard, a phone, and those who see or hear otherwise.
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
@@ -30,6 +31,10 @@ test('what stands open is in the address, and each folder finds its pane as it w
   await pane.waitFor({ state: 'detached' });
   await page.goBack();
   await pane.waitFor();
+  await page.setViewportSize({ width: 900, height: 700 }); // the pane lies over the talk now
+  await page.keyboard.press('Alt+m');
+  await pane.waitFor({ state: 'detached' });
+  await page.waitForFunction(() => document.activeElement.id === 'message');
   assert.deepEqual(bench.faults, []);
 });
 
@@ -121,7 +126,7 @@ test('on a phone Enter begins a line, and nothing lies where nobody sees it', as
   await takeBack.waitFor({ state: 'detached' });
   assert.equal(await message.inputValue(), 'Four');
   await bench.ask('/open/told');
-  const talk = page.url();
+  const [talk] = page.url().split('?');
   await press('Show sessions');
   await message.focus();
   assert.notEqual(await page.evaluate(() => document.activeElement?.id), 'message', 'It lies beneath the sessions');
@@ -188,13 +193,19 @@ test('screen readers and weak eyes find nothing amiss in any view', async (t) =>
   };
   await ask('/script', [
     { parts: [{ say: 'I **look**.' }, { call: 'bash', arguments: { command: 'false' } }] },
-    { parts: [{ say: '| a | b |\n|---|---|\n| 1 | 2 |\n\n- [x] done in `src/a.ts`' }] },
+    { parts: [{ say: `| a | b |\n|---|---|\n| 1 | ${'wide'.repeat(60)} |\n\n- [x] done in \`src/a.ts\`` }] },
   ]);
   await bench.begin('Look at it');
   await see('done in');
   await look('talk');
-  writeFileSync(join(bench.project, 'new.ts'), 'export const a = 1;\n');
+  const git = (...options) => execFileSync('git', ['-C', bench.project, '-c', 'user.name=A', '-c', 'user.email=a@b', ...options]);
+  git('init', '-q');
+  writeFileSync(join(bench.project, 'new.ts'), "export const a = 1; // one\nconst b = 'one';\n");
+  git('add', '.');
+  git('commit', '-qm', 'Begin');
+  writeFileSync(join(bench.project, 'new.ts'), "import const a = 2; // two\nconst b = 'two';\n");
   await page.keyboard.press('Alt+c');
+  await page.getByRole('textbox', { name: /new.ts/ }).getByText('// two').waitFor();
   await look('changes');
   await page.keyboard.press('Alt+l');
   await page.getByRole('region', { name: 'Files' }).getByRole('button', { name: 'new.ts' }).click();
@@ -210,5 +221,64 @@ test('screen readers and weak eyes find nothing amiss in any view', async (t) =>
     await look(path || 'start');
   }
   assert.deepEqual(found, []);
+  assert.deepEqual(bench.faults, []);
+});
+
+test('every view opens in all three languages', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, url } = bench;
+  await bench.answer('Good morning.');
+  await bench.begin('Hello');
+  await bench.see('Good morning.');
+  const talk = page.url();
+  const sections = ['appearance', 'models', 'agent', 'servers', 'project'];
+  const languages = {
+    en: [['Changes', 'Files', 'Terminal'], 'Models', ['Appearance', 'Models', 'Agent', 'Servers and skills', 'This project']],
+    'zh-CN': [['更改', '文件', '终端'], '模型', ['外观', '模型', '智能体', '服务器和技能', '此项目']],
+    'zh-TW': [['變更', '檔案', '終端機'], '模型', ['外觀', '模型', '代理程式', '伺服器和技能', '此專案']],
+  };
+  for (const [language, [panes, word, headings]] of Object.entries(languages)) {
+    await page.evaluate((name) => localStorage.setItem('nimbo-locale', name), language);
+    for (const [index, open] of ['pane=changes', 'pane=files', 'drawer=terminal'].entries()) {
+      await page.goto(`${talk}?${open}`);
+      await page.getByRole('region', { name: panes[index], exact: true }).waitFor();
+    }
+    await page.keyboard.press('Control+k');
+    await page.keyboard.type(word);
+    await page.getByRole('option').first().waitFor();
+    for (const [index, section] of sections.entries()) {
+      await page.goto(`${url}settings/${section}`);
+      await page.getByRole('heading', { name: headings[index], level: 1, exact: true }).waitFor();
+      await page.locator('section:not([aria-busy=true]) h2').first().waitFor();
+    }
+  }
+  // What fails while it is shown is reported.
+  assert.deepEqual(bench.faults, []);
+});
+
+test('on a Mac Option types, and a page of a plain address can copy', async (t) => {
+  const bench = await openWorkbench({ device: { locale: 'de' } });
+  t.after(bench.close);
+  const { page, message } = bench;
+  await page.addInitScript(() => {
+    Object.defineProperty(navigator, 'platform', { value: 'MacIntel' });
+    Object.defineProperty(navigator, 'clipboard', { value: undefined });
+  });
+  await bench.answer('Guten Morgen.');
+  await bench.begin('Hello');
+  await bench.see('Guten Morgen.');
+  await message.press('Alt+l');
+  await message.press('Alt+n');
+  assert.equal(await page.getByRole('region', { name: 'Files' }).count(), 0);
+  await page.getByRole('article').last().getByRole('button', { name: 'Copy' }).press('Enter');
+  await message.press('Control+v');
+  assert.equal(await message.inputValue(), 'Guten Morgen.');
+  await message.press('Control+Alt+l');
+  await page.getByRole('region', { name: 'Files' }).waitFor();
+  assert.match(await page.getByRole('button', { name: 'Files' }).first().getAttribute('title'), /Control\+Option\+L/);
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('Hello');
+  assert.match(await page.getByRole('option').first().innerText(), /\d\d:\d\d$/); // no "PM" for a German browser
   assert.deepEqual(bench.faults, []);
 });

@@ -58,14 +58,14 @@ test('settings show what is stored, and keep what is typed beside them', async (
   await page.getByRole('checkbox', { name: 'bash' }).click();
   held.release();
   for (const name of ['read', 'bash']) await page.getByRole('checkbox', { name, checked: false }).waitFor();
-  const most = page.getByLabel('At work at once, at most');
+  const most = page.getByLabel('Running at once, at most');
   await most.fill('7');
   const [stored] = await Promise.all([page.waitForResponse('**/api/subagents/settings'), most.press('Enter')]);
   assert.equal((await stored.json()).maxConcurrent, 7);
 
   await open('Models');
   await page.locator('summary', { hasText: 'scripted' }).click();
-  for (const told of ['2 of 2', 'scripted has no new ones.']) {
+  for (const told of ['2 of 2', 'No new models from scripted.']) {
     await press('Look for new models');
     await see(told);
   }
@@ -80,7 +80,7 @@ test('settings show what is stored, and keep what is typed beside them', async (
   assert.equal(await page.getByLabel('Name', { exact: true }).inputValue(), 'scripted');
   await press('Find models');
   await press('Test and use');
-  await see('There is a server named scripted already.');
+  await see('A server named scripted already exists.');
   assert.equal(servers().scripted.apiKey, 'a-key');
   await page.getByLabel('Name', { exact: true }).fill('second');
   await press('Test and use');
@@ -99,7 +99,7 @@ test('what a project has of its own is used once somebody wants it', async (t) =
   await page.getByRole('textbox', { name: 'Its command' }).fill('no-such-birds');
   await page.getByRole('checkbox', { name: 'Only in project' }).first().click();
   await press('Add');
-  await page.getByRole('checkbox', { name: 'project and all folders below it bring along', checked: false }).waitFor();
+  await page.getByRole('checkbox', { name: 'project and all folders below it', checked: false }).waitFor();
   await page.getByRole('link', { name: 'Back to the sessions' }).click();
   await see('This starts: no-such-birds');
   await press('Use them');
@@ -248,7 +248,11 @@ test('the list says how runs ended that nobody has looked at', async (t) => {
 });
 
 test('the folder that was opened last shows, and the keyboard stays in the list', async (t) => {
-  const prepare = ({ project }) => ['a', 'b'].forEach((name) => mkdirSync(join(project, name)));
+  const prepare = ({ agent, project }) => {
+    ['a', 'b'].forEach((name) => mkdirSync(join(project, name)));
+    for (const name of ['theirs', 'ours'])
+      writeSession({ agent, project: join(project, name) }, name, [{ role: 'user', content: 'Hello' }]);
+  };
   const bench = await openWorkbench({ prepare });
   t.after(bench.close);
   const { page, press } = bench;
@@ -268,6 +272,10 @@ test('the folder that was opened last shows, and the keyboard stays in the list'
   assert.equal(await shown.textContent(), join(bench.project, 'b'));
   await press('Use this folder');
   assert.equal(await page.evaluate(() => document.activeElement.value), join(bench.project, 'b'));
+
+  // One click leads back to a project that somebody has worked in.
+  await page.getByRole('group', { name: 'Recent projects' }).getByRole('button', { name: 'theirs' }).click();
+  assert.equal(await page.getByLabel('Folder').inputValue(), join(bench.project, 'theirs'));
   assert.deepEqual(bench.faults, []);
 });
 
@@ -306,7 +314,6 @@ test('a server of tools is added and tried, and an open conversation uses it', a
   await entry.fill(`BIRD="a wren" node "${server}"`);
   await page.getByRole('textbox', { name: 'Name' }).fill('our birds');
   await press('Add');
-  await press('Test');
   await see('name.bird');
   await page.getByRole('link', { name: 'Back to the sessions' }).click();
   await press('Use the new ones');
@@ -316,5 +323,38 @@ test('a server of tools is added and tried, and an open conversation uses it', a
   await see('Heard.');
   await page.getByRole('button', { name: 'name bird, our birds' }).click();
   await see('a wren');
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a kind of sub-agent is written, but never one that nobody could ask for', async (t) => {
+  let agent;
+  const bench = await openWorkbench({ prepare: (made) => (agent = made.agent) });
+  t.after(bench.close);
+  const { page, see, press } = bench;
+  await talkAndOpenServers(bench);
+  await page.getByRole('link', { name: 'Agent', exact: true }).click();
+  await press('Add a kind');
+  const name = page.getByLabel('Name', { exact: true });
+  await name.fill('Explore');
+  await page.getByLabel('When to use it').fill('For reviews');
+  for (const label of ['It gets the tools of the MCP servers', 'It gets the skills', 'It works in the background'])
+    await page.getByRole('checkbox', { name: label }).check();
+  const level = page.locator('form').getByLabel('Thinking');
+  await level.selectOption('high');
+  await page.getByLabel('Turns at most').fill('5');
+  await press('Save');
+  await see('Explore comes with corvid.');
+  await name.fill('reviewer');
+  await press('Save');
+  await name.waitFor({ state: 'detached' });
+  const stored = () => readFileSync(join(agent, 'agents/reviewer.md'), 'utf8');
+  for (const line of ['mcp: on', 'load_skills: true', 'run_in_background: true', 'thinking: high', 'max_turns: 5'])
+    assert.match(stored(), new RegExp(`^${line}$`, 'm'));
+  await page.locator('.row', { hasText: 'reviewer' }).getByRole('button', { name: 'Edit' }).click();
+  await level.selectOption('as usual');
+  await press('Save');
+  await name.waitFor({ state: 'detached' });
+  assert.doesNotMatch(stored(), /thinking/);
+  assert.match(stored(), /max_turns: 5/);
   assert.deepEqual(bench.faults, []);
 });

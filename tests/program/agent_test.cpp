@@ -83,6 +83,54 @@ TEST(Agent, IsDeletedWithAllThatWorkForIt) {
   EXPECT_EQ(program.get("/api/sessions").json().at("sessions"), Json(JsonArray()));
 }
 
+TEST(Agent, HearsOnceOfBackgroundWorkWhoseReportACrashHasStopped) {
+  const struct {
+    Part answer;
+    std::string_view report;
+  } cases[] = {{Silence{}, "(general-purpose) interrupted: "},
+               {Say{"Found it."}, "(general-purpose) completed:\\n\\nFound it."}};
+  for (const auto& [answer, report] : cases) {
+    const Workshop workshop;
+    write_file(workshop.folder / "agent/agents/settings.json", R"({"builtInEnabled": true})").value();
+    ModelScript others;
+    const ModelServer model_of_others(others);
+    Json providers = parse_json(read_file(workshop.folder / "agent/models.json").value()).value();
+    JsonObject& all = providers.at("providers").as_object();
+    all["others"] = all.at("scripted");
+    all["others"].as_object()["baseUrl"] = model_of_others.url("");
+    write_file(workshop.folder / "agent/models.json", write_json(providers)).value();
+    workshop.script.add(ModelReply{{Call{"subagent", R"({"prompt": "Look", "description": "a look",
+                                                         "model": "others/a-model", "run_in_background": true})"}}});
+    workshop.script.set_last_answer(ModelReply{{Silence{}}});
+    others.set_last_answer(ModelReply{{answer}});
+    std::string session;
+    {
+      Program program(workshop.program());
+      session = new_session(program, workshop);
+      StreamClient page(program);
+      page.subscribe("agent:" + session);
+      program.post("/api/agent/" + session, prompt("Have somebody look."));
+      ASSERT_TRUE(workshop.model.request(1));
+      ASSERT_TRUE(model_of_others.request(0));
+      // The report waits for the end of the agent's turn.
+      if (std::holds_alternative<Say>(answer)) page.event("queue_update");
+      program.end(SIGKILL);
+    }
+    workshop.script.set_last_answer(ModelReply{{Say{"I see."}}});
+    const Program program(workshop.program());
+    StreamClient page(program);
+    page.subscribe("agent:" + session);
+    for (const size_t request : {2, 3}) {
+      program.post("/api/agent/" + session, prompt("And?"));
+      page.event("prompt_done");
+      const std::string body = workshop.model.request(request)->body;
+      EXPECT_THAT(body, HasSubstr(report));
+      EXPECT_EQ(body.find(report), body.rfind(report));
+    }
+    EXPECT_EQ(workshop.model.request_count(), 4);
+  }
+}
+
 // Taken sideways: its 2400 by 8 pixels are meant to stand on end.
 const std::string photo =
     "/9j/4QAiRXhpZgAASUkqAAgAAAABABIBAwABAAAABgAAAAAAAAD/2wBDABALDA4MChAODQ4SERATGCgaGBYWGDEjJR0oOjM9PDkz"

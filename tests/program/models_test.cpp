@@ -19,6 +19,8 @@ Reply serve(const RecordedRequest& request) {
                       R"("has_more": true, "last_id": "text-embedding"})"}};
   if (target == "/v1/models?after_id=text-embedding")
     return {.steps = {R"({"data": [{"id": "two"}], "has_more": false})"}};
+  const bool refuses = request.body.contains(R"("two")") && request.body.contains(R"("tools":[{"type")");
+  if (refuses) return {.status = 400, .steps = {"two does not support tools"}};
   if (target == "/v1/chat/completions") return {.steps = {"OK"}};
   if (target == "/v1/v1/chat/completions") return {.steps = {R"({"error": "No such endpoint"})"}};
   return {.status = 404};
@@ -55,6 +57,17 @@ TEST(Models, OfAServerOfOnesOwn) {
   EXPECT_EQ(tested.at("ok"), Json(true));
   EXPECT_EQ(tested.at("responseText"), Json("OK"));
 
+  const auto test_with_tool = [&](std::string_view model) {
+    return program
+        .post("/api/models-config/test", {{"providerName", "mine"},
+                                          {"provider", provider("$MODEL_KEY")},
+                                          {"model", {{"id", model}}},
+                                          {"withTool", true}})
+        .body;
+  };
+  EXPECT_THAT(test_with_tool("one"), testing::HasSubstr(R"({"ok":true)"));
+  EXPECT_THAT(test_with_tool("two"), testing::HasSubstr(R"(support tools","refusesTools":true})"));
+
   const Json config{{"providers", {{"mine", provider("$MODEL_KEY")}}}};
   EXPECT_EQ(program
                 .ask({.method = "PUT",
@@ -70,6 +83,28 @@ TEST(Models, OfAServerOfOnesOwn) {
 
   for (const std::string& text : {found.body, models.body, refreshed.body, program.output()})
     EXPECT_THAT(text, testing::Not(testing::HasSubstr(key)));
+}
+
+TEST(Models, OfOneProviderComeWithoutThoseOfOthers) {
+  const ModelServer catalogue([](const RecordedRequest&) {
+    return Reply{.steps = {R"({"xiaomi": {"api": "http://x/v1", "models": {"mimo": {}, "mimo-tts": {}}},)"
+                           R"( "xai": {"models": {"grok-embedding": {}}}})"}};
+  });
+  const Program program(
+      {.environment = {{"NIMBO_MODELS_DEV_URL", catalogue.url("/")}, {"XAI_API_KEY", key}}});
+  program.post("/api/auth/api-key/xiaomi", {{"apiKey", key}});
+  const auto models = [&] { return program.get("/api/models").json().at("models").as_object(); };
+  const JsonObject before = models();
+  const auto refresh = [&](std::string_view provider, bool only) {
+    return program.post("/api/models/refresh", {{"provider", provider}, {"only", only}}).body;
+  };
+  EXPECT_EQ(refresh("xiaomi", true), R"({"completed":true,"changed":true})");
+  JsonObject after = models();
+  EXPECT_TRUE(after.erase("xiaomi:mimo"));
+  EXPECT_EQ(after, before);
+  EXPECT_EQ(refresh("tessel", true), R"({"completed":false,"changed":false,"reason":"unknown-provider"})");
+  EXPECT_EQ(refresh("tessel", false), R"({"completed":true,"changed":true})");
+  EXPECT_TRUE(models().contains("xai:grok-embedding"));
 }
 
 // Only their address and prices are told here: what they can do stands in the catalogue.

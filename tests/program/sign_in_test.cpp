@@ -138,9 +138,9 @@ TEST_F(SignInTest, ByTheEnginesOwnPackageTwiceAtOnce) {
              R"({"type": "module", "exports": {"./providers/all": "./all.js"}})")
       .value();
   write_file(folder / "engine/node_modules/@a/nimbo-ai/all.js", R"js(
-export const builtinProviders = () => [{ id: 'xai', auth: { oauth: { login: async (person) => {
+export const builtinProviders = () => [{ id: 'xai', auth: { oauth: { login: async (person, { getDeviceId: id }) => {
   person.notify({ type: 'progress', message: process.env.NIMBO_WEB_PASSWORD ?? 'no password' });
-  return { access: await person.prompt({ type: 'text', message: 'Who?' }) };
+  return { access: await person.prompt({ type: 'text', message: 'Who?' }), device: [`${id}`, id, id()] };
 } } } }];
 )js")
       .value();
@@ -177,6 +177,9 @@ export const builtinProviders = () => [{ id: 'xai', auth: { oauth: { login: asyn
     page->read_to("\"success\"");
     EXPECT_THAT(read_file(folder / "agent/auth.json").value(), HasSubstr(name));
   }
+  const Json id = parse_json(read_file(folder / "agent/settings.json").value()).value().at("deviceId");
+  const Json stored = parse_json(read_file(folder / "agent/auth.json").value()).value();
+  EXPECT_EQ(stored.at("xai").at("device"), Json(JsonArray{id, id, id}));
   // This one has nobody left to ask. Nothing of it may stay when the program has ended.
   Page left{program.send({.url = "/api/auth/login/xai"})};
   left.read_to("prompt_request");

@@ -9,6 +9,8 @@
 #include "http/raw_client.h"
 #include "os/descriptor.h"
 #include "os/file.h"
+#include "os/path.h"
+#include "program/workshop.h"
 #include "support/program.h"
 
 namespace corvid::test {
@@ -96,6 +98,36 @@ TEST_F(SilentDiskTest, KeepsNoConversationFromBeingRead) {
   EXPECT_EQ(program.get("/api/git/status?cwd=" + project).status, 504);
   EXPECT_THAT(program.post("/api/agent/" + id, {{"type", "prompt"}, {"message", "Go on"}}).body,
               testing::HasSubstr("The disk doesn't answer"));
+}
+
+// People share skills and packages over such disks.
+TEST_F(SilentDiskTest, CostsAgentsNoMoreThanTheSkillsOnIt) {
+  const Workshop workshop;
+  const auto link = [&](const std::string& place) {
+    create_folders(parent_path(place)).value();
+    ASSERT_EQ(symlink((program.home() + "/disk/skills").c_str(), place.c_str()), 0);
+  };
+  const std::string agent = program.agent_directory();
+  link(agent + "/skills/shared");
+  link(program.home() + "/.agents/skills");
+  write_file(agent + "/skills/here/SKILL.md", "---\ndescription: Still here\n---\n").value();
+  write_file(agent + "/models.json", read_file(workshop.folder / "agent/models.json").value()).value();
+  const Json places{program.home() + "/disk/more"};
+  write_file(agent + "/settings.json", write_json({{"skills", places}, {"packages", places}})).value();
+
+  const std::string project = program.home() + "/project";
+  create_folders(project).value();
+  EXPECT_THAT(program.get("/api/skills?cwd=" + project).body, testing::HasSubstr("Still here"));
+  EXPECT_EQ(program.get("/api/plugins?cwd=" + project).status, 200);
+  workshop.script.add(ModelReply{{Say{"Hello"}}});
+  const Answer started = program.post("/api/agent/new", {{"cwd", project},
+                                                         {"type", "prompt"},
+                                                         {"message", "Hi"},
+                                                         {"backend", "quick"},
+                                                         {"provider", "scripted"},
+                                                         {"modelId", "a-model"}});
+  ASSERT_EQ(started.status, 200) << started.body;
+  EXPECT_THAT(workshop.model.request(0)->body, testing::HasSubstr("Still here"));
 }
 
 // Whoever waits for it can't be ended, not even by the system.

@@ -60,7 +60,23 @@ export class ApiError extends Error {
 }
 
 /** The server may have heard what was asked, or not. */
-export class Unanswered extends Error {}
+class Unanswered extends Error {}
+
+export const isUnanswered = (error: unknown) =>
+  // So says what stands before the server when it can't be reached.
+  error instanceof Unanswered || (error instanceof ApiError && error.status > 501);
+
+/** Asks until there is an answer. */
+export async function insist<T>(ask: () => Promise<T>): Promise<T> {
+  for (;;) {
+    try {
+      return await ask();
+    } catch (error) {
+      if (!isUnanswered(error)) throw error;
+    }
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+  }
+}
 
 /** Names something that must count once, also when it is asked for again. */
 export const newId = () =>
@@ -336,13 +352,13 @@ export const api = {
   findSkills: (query: string) =>
     request<{ results: SkillHit[] }>('POST', '/api/skills/search', { query }).then((answer) => answer.results),
   installSkill: (cwd: string, source: string, scope: string) =>
-    request<unknown>('POST', '/api/skills/install', { cwd, package: source, scope }),
+    request<{ kept?: string }>('POST', '/api/skills/install', { cwd, package: source, scope }),
   skillUpdates: (cwd: string) =>
     request<{ updates: { package: string; state: string; message?: string }[] }>('POST', '/api/skills/check', {
       cwd,
     }).then((answer) => answer.updates),
   updateSkill: (cwd: string, source: string, scope: string) =>
-    request<unknown>('POST', '/api/skills/update', { cwd, package: source, scope }),
+    request<{ kept?: string }>('POST', '/api/skills/update', { cwd, package: source, scope }),
 
   packages: (cwd: string) =>
     request<{ packages: Package[] }>('GET', `/api/plugins?cwd=${part(cwd)}`).then((answer) => answer.packages),
@@ -363,9 +379,9 @@ export const api = {
   modelsConfig: () => request<ModelsConfig>('GET', '/api/models-config'),
   saveModelsConfig: (config: ModelsConfig) => request<unknown>('PUT', '/api/models-config', config),
   providerUsage: (providerId: string) => request<ProviderUsage>('POST', '/api/provider-usage/query', { providerId }),
-  /** Asks the provider which models it has now. */
+  /** Asks the provider which models it has now, or else the public catalogue. */
   renewModels: (provider: string) =>
-    request<{ completed: boolean; changed: boolean }>('POST', '/api/models/refresh', { provider }),
+    request<{ completed: boolean; changed: boolean }>('POST', '/api/models/refresh', { provider, only: true }),
   discoverModels: (providerName: string, provider: CustomProvider) =>
     request<{ listing: unknown }>('POST', '/api/models-config/discover', { providerName, provider }),
   /** What is publicly known of a model by that name. */
@@ -375,7 +391,7 @@ export const api = {
       `/api/models-config/catalog?limit=1&q=${part(id)}&provider=${part(provider)}&baseUrl=${part(baseUrl)}`,
     ).then((answer) => answer.recommendation.preset),
   testModel: (providerName: string, provider: CustomProvider, id: string) =>
-    request<ConnectionTest>('POST', '/api/models-config/test', { providerName, provider, model: { id } }),
+    request<ConnectionTest>('POST', '/api/models-config/test', { providerName, provider, model: { id }, withTool: true }),
 
   queueModes: () => request<QueueModes>('GET', '/api/queue-modes'),
   setQueueModes: (modes: Partial<QueueModes>) => request<QueueModes>('PUT', '/api/queue-modes', modes),
@@ -393,7 +409,12 @@ export const api = {
   trust: (cwd: string) => request<ProjectTrust>('GET', `/api/project-trust?cwd=${part(cwd)}`),
   setTrust: (cwd: string, trusted: boolean) => request<ProjectTrust>('POST', '/api/project-trust', { cwd, trusted }),
 
-  providers: () => request<{ providers: Account[]; apiKeyProviders: KeyProvider[] }>('GET', '/api/auth/providers'),
+  providers: () => request<{
+      providers: Account[];
+      apiKeyProviders: KeyProvider[];
+      /** By provider: a variable for corvid, or the program "nimbo". */
+      missingForSignIn: Record<string, string>;
+    }>('GET', '/api/auth/providers'),
   answerSignIn: (provider: string, token: string, code: string) =>
     request<unknown>('POST', `/api/auth/login/${part(provider)}`, { token, code }),
   signOut: (provider: string) => request<unknown>('POST', `/api/auth/logout/${part(provider)}`),
@@ -406,7 +427,7 @@ export const api = {
     request<{ servers: McpServer[] }>('POST', '/api/mcp', { ...(cwd && { cwd }), ...change }).then(
       (answer) => answer.servers,
     ),
-  testMcp: (cwd: string, { name, scope }: McpServer) =>
+  testMcp: (cwd: string, { name, scope }: Pick<McpServer, 'name' | 'scope'>) =>
     request<{ result: McpTest }>('POST', '/api/mcp/test', { name, scope, ...(cwd && { cwd }) }).then(
       (answer) => answer.result,
     ),

@@ -11,6 +11,7 @@ const refusals: Record<string, Text> = {
     '请输入单个名称，不含斜杠。',
     '請輸入單一名稱，不含斜線。',
   ],
+  'Invalid password': ['Invalid password', '密码错误。', '密碼錯誤。'],
   'File not found': ['This file is gone.', '此文件已不存在。', '此檔案已不存在。'],
   'Invalid file name': ["This can't be a file's name. {0}", '文件名无效。{0}', '檔案名稱無效。{0}'],
   'Cannot move a folder into itself': [

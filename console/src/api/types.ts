@@ -357,13 +357,25 @@ export interface Model {
   contextWindow?: number;
 }
 
+/** A protocol that we don't speak, a login that isn't taken for a key, or no key. */
+export type Obstacle = 'protocol' | 'login' | 'key';
+
 export interface Models {
   modelList: Model[];
   defaultModel: { provider: string; modelId: string } | null;
   defaultThinkingLevel: string;
   thinkingLevels: Record<string, string[]>;
+  /** How much some models think in new sessions, by "provider/id". */
+  thinkingLevelPins: Record<string, string>;
   /** Only some of the models are offered. */
   isScoped: boolean;
+  ownAgent?: {
+    /** Why our own agent can't ask a model, though the external engine may. */
+    outOfReach?: Record<string, Obstacle>;
+    /** The settings name no model to begin with. */
+    isOpen?: boolean;
+    beginsWith?: { provider: string; modelId: string };
+  };
 }
 
 export interface EnabledModels {
@@ -486,6 +498,11 @@ export interface SubagentKind {
   description: string;
   systemPrompt: string;
   tools: string[];
+  loadSkills: boolean;
+  mcp: 'off' | 'on';
+  thinking?: string;
+  maxTurns?: number;
+  runInBackground: boolean;
   enabled: boolean;
   scope: 'builtin' | 'global' | 'workspace' | 'project';
 }
@@ -531,6 +548,8 @@ export interface ConnectionTest {
   error?: string;
   status?: number;
   responseText?: string;
+  /** It answers, but not where it is offered a tool. */
+  refusesTools?: boolean;
 }
 
 export interface FolderListing {

@@ -1,7 +1,8 @@
 // The models that can be used now, and the one chosen for the next session.
 import { api } from '../api/client';
 import { Newest } from '../api/newest';
-import type { Model, Models } from '../api/types';
+import type { Backend, Model, Models, Obstacle } from '../api/types';
+import { keep, preferences } from './preferences.svelte';
 
 export const modelKey = (model: { provider: string; id: string }) => `${model.provider}:${model.id}`;
 
@@ -11,6 +12,8 @@ export const thinkingLevels = ['off', 'minimal', 'low', 'medium', 'high', 'xhigh
 class ModelStore {
   answer = $state.raw<Models | null>(null);
   failure = $state.raw<unknown>(null);
+  /** What somebody chose last in this browser. */
+  private last = $state(localStorage.getItem('corvid-model') ?? '');
   private asked = false;
   private readonly newest = new Newest();
 
@@ -24,10 +27,33 @@ class ModelStore {
   get list(): Model[] {
     return this.answer?.modelList ?? [];
   }
-  /** Key of the default model. */
+  /** Those that answer there: our own agent can't ask all that the external engine can. */
+  of(backend: Backend): Model[] {
+    return backend === 'rpc' ? this.list : this.list.filter((model) => !this.obstacle(modelKey(model)));
+  }
+  /** What keeps our own agent from asking a model. */
+  obstacle(key: string): Obstacle | undefined {
+    return this.answer?.ownAgent?.outOfReach?.[key];
+  }
+  /** What keeps it from asking any of a provider's models. */
+  obstacleOf(provider: string): Obstacle | undefined {
+    const found = this.list.filter((model) => model.provider === provider).map((model) => this.obstacle(modelKey(model)));
+    return found.includes(undefined) ? undefined : found[0];
+  }
+  /** Key of the model with which the next session begins, unless another one is chosen. */
   get usual(): string {
-    const usual = this.answer?.defaultModel;
-    return usual ? `${usual.provider}:${usual.modelId}` : '';
+    const { defaultModel, ownAgent } = this.answer ?? {};
+    const keyOf = (name?: { provider: string; modelId: string } | null) => (name ? `${name.provider}:${name.modelId}` : '');
+    const [first, named] = [keyOf(ownAgent?.beginsWith), keyOf(defaultModel)];
+    const wanted = ownAgent?.isOpen ? [this.last, first, named] : [named, first];
+    const offered = new Set(this.of(preferences.backend).map(modelKey));
+    return wanted.find((key) => offered.has(key)) ?? '';
+  }
+
+  /** Somebody has chosen it, for whatever. */
+  remember(key: string): void {
+    this.last = key;
+    keep('corvid-model', key);
   }
 
   find(key: string): Model | undefined {
@@ -50,12 +76,20 @@ class ModelStore {
     if (!this.asked) void this.refresh();
   }
 
-  /** After a provider was connected: its models are wanted, unless some were chosen before. */
-  async connect(provider: string): Promise<void> {
-    try {
+  /**
+   * After a provider was connected: its models are looked for if none are known, and they are wanted, unless some
+   * were chosen before. Answers whether it has any.
+   */
+  async connect(provider: string): Promise<boolean> {
+    const look = async () => {
       const { allEnabled, providers } = await api.enabledModels();
-      const known = providers.find(({ id }) => id === provider);
+      return { allEnabled, known: providers.find(({ id }) => id === provider) };
+    };
+    try {
+      let { allEnabled, known } = await look();
+      if (!known && (await api.renewModels(provider)).changed) ({ allEnabled, known } = await look());
       if (!allEnabled && known?.enabledCount === 0) await api.enableProvider(provider);
+      return known !== undefined;
     } finally {
       await this.refresh();
     }

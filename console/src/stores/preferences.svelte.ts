@@ -83,7 +83,10 @@ export const money = (dollars: number) => `$${dollars.toFixed(dollars < 1 ? 3 : 
 
 /** As it is usual where the person lives, which the language alone doesn't tell. */
 const place = $derived(navigator.languages.find((language) => language.startsWith(locale.slice(0, 2))) ?? locale);
-const clock = $derived(new Intl.DateTimeFormat(place, { hour: '2-digit', minute: '2-digit' }));
+/** Whether afternoons have hours of their own: by the first language, which may be none of ours. */
+const { hourCycle } = new Intl.DateTimeFormat(navigator.language, { hour: 'numeric' }).resolvedOptions();
+const clock = $derived(new Intl.DateTimeFormat(place, { hour: '2-digit', minute: '2-digit', hourCycle }));
+const dateAndTime = $derived(new Intl.DateTimeFormat(place, { dateStyle: 'medium', timeStyle: 'short', hourCycle }));
 const weekday = $derived(new Intl.DateTimeFormat(place, { weekday: 'short' }));
 const date = $derived(new Intl.DateTimeFormat(place, { day: 'numeric', month: 'short' }));
 const dateAndYear = $derived(new Intl.DateTimeFormat(place, { day: 'numeric', month: 'short', year: 'numeric' }));
@@ -98,6 +101,8 @@ export function day(time: string | number): string {
   const isClear = hours < 300 * 24;
   return (isToday ? clock : isNear ? weekday : isClear ? date : dateAndYear).format(then);
 }
+
+export const moment = (time: string | number) => dateAndTime.format(new Date(time));
 
 /** How long ago it was, in two or three letters; the day where that says more. */
 export function age(time: string | number): string {

@@ -48,6 +48,14 @@ bool ToolSources::end_work(const std::string& session_id) const {
   return ended;
 }
 
+std::vector<SharedMessage> ToolSources::missed_reports(const SessionPlace& session,
+                                                       const SessionStorage& conversation) const {
+  std::vector<SharedMessage> reports;
+  for (const auto& source : sources_)
+    std::ranges::move(source->missed_reports(session, conversation), std::back_inserter(reports));
+  return reports;
+}
+
 ToolNote ToolSources::note(std::string_view name) const {
   for (ToolNote& note : notes())
     if (note.name == name) return std::move(note);
@@ -65,35 +73,36 @@ Names ToolSources::usual_tools(const AgentPaths& paths, const std::string& cwd,
 }
 
 std::string ToolSources::system_prompt(const AgentPaths& paths, const std::string& cwd, const Names& tools,
-                                       const SystemPromptOptions& options) const {
+                                       const SystemPromptOptions& options, const CancelToken& cancel) const {
   const std::vector<ToolNote> known = notes();
   std::vector<ToolNote> active;
   for (const std::string& name : tools) {
     const auto found = std::ranges::find(known, name, &ToolNote::name);
     active.push_back(found == known.end() ? ToolNote{.name = name} : *found);
   }
-  return build_system_prompt(paths, cwd, active, options);
+  return build_system_prompt(paths, cwd, active, options, cancel);
 }
 
-Equipment::Equipment(const ToolSources& sources, ToolSession session, std::optional<Names> chosen)
+Equipment::Equipment(const ToolSources& sources, ToolSession session, std::optional<Names> chosen,
+                     const CancelToken& cancel)
     : sources_(sources), session_(std::move(session)) {
   std::vector<Group> groups;
   for (const auto& source : sources_.all())
     groups.push_back({.tools = source->tools(session_), .late = source->late_tools(session_)});
   state_.with([&](State& state) { state.groups = std::move(groups); });
-  choose(std::move(chosen));
+  choose(std::move(chosen), cancel);
 }
 
 Names Equipment::usual_tools() const {
   return sources_.usual_tools(session_.paths, session_.place.cwd, session_.options);
 }
 
-void Equipment::choose(std::optional<Names> names) {
+void Equipment::choose(std::optional<Names> names, const CancelToken& cancel) {
   Names usual = usual_tools();
   SystemPromptOptions options = session_.options.prompt;
   options.readable = &session_.workspace_roots;
   std::string prompt =
-      sources_.system_prompt(session_.paths, session_.place.cwd, names ? *names : usual, options);
+      sources_.system_prompt(session_.paths, session_.place.cwd, names ? *names : usual, options, cancel);
   state_.with([&](State& state) {
     state.chosen = std::move(names);
     state.usual = std::move(usual);

@@ -27,10 +27,13 @@ class ToolSources {
                                        const AgentSessionOptions& options = {}) const;
   /// For a session with these tools.
   std::string system_prompt(const AgentPaths& paths, const std::string& cwd,
-                            const std::vector<std::string>& tools,
-                            const SystemPromptOptions& options = {}) const;
+                            const std::vector<std::string>& tools, const SystemPromptOptions& options = {},
+                            const CancelToken& cancel = CancelToken::none()) const;
   /// Asks every source, as ToolSource::end_work.
   bool end_work(const std::string& session_id) const;
+  /// Of every source, as ToolSource::missed_reports.
+  std::vector<SharedMessage> missed_reports(const SessionPlace& session,
+                                            const SessionStorage& conversation) const;
   /// Only the name where no source knows more.
   ToolNote note(std::string_view name) const;
 
@@ -45,14 +48,15 @@ class Equipment {
  public:
   using Names = std::vector<std::string>;
 
-  /// `chosen` is what somebody has chosen for the session, if they have.
-  Equipment(const ToolSources& sources, ToolSession session, std::optional<Names> chosen);
+  /// `chosen` is what somebody has chosen for the session, if they have. Who cancels it must not use it.
+  Equipment(const ToolSources& sources, ToolSession session, std::optional<Names> chosen,
+            const CancelToken& cancel);
 
   Names usual_tools() const;
   ToolNote note(std::string_view name) const { return sources_.note(name); }
 
   /// Without names the session has the usual tools again, with all that join later.
-  void choose(std::optional<Names> names);
+  void choose(std::optional<Names> names, const CancelToken& cancel);
 
   enum class Late : uint8_t { as_chosen, all };
   /// Gets the tools that take a while: those that the choice asks for, or all. False when there was nothing

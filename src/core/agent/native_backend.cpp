@@ -70,11 +70,13 @@ Result<> NativeBackend::assemble(const std::optional<Model>& preferred, const Ca
   if (cancel.cancelled()) return fail(ErrorKind::cancelled, "The start of the session's agent was cancelled");
   auto model = preferred ? preferred : choose_model(around_.paths, *session);
   if (!model) return fail("No model selected. Configure a provider in Settings › Models.");
+  HarnessSettings settings = collect_settings(*session, *std::move(model), cancel);
+  if (cancel.cancelled()) return fail(ErrorKind::cancelled, "The start of the session's agent was cancelled");
   around_.events->begin_backend();
   publishes_ = true;
   harness_ = TRY(create_agent_harness(
       {.session = session,
-       .settings = collect_settings(*session, *std::move(model)),
+       .settings = std::move(settings),
        .queue_modes = load_settings(around_.paths, place_.cwd).queue_modes,
        .sinks = {.events = [this](const AgentEvent& event) { handle_event(event); },
                  .notices = [this](const HarnessNotice& notice) { handle_notice(notice); },
@@ -87,7 +89,8 @@ Result<> NativeBackend::assemble(const std::optional<Model>& preferred, const Ca
   return {};
 }
 
-HarnessSettings NativeBackend::collect_settings(const SessionStorage& session, Model model) {
+HarnessSettings NativeBackend::collect_settings(const SessionStorage& session, Model model,
+                                                const CancelToken& cancel) {
   const Settings user = load_settings(around_.paths, place_.cwd);
   equipment_.emplace(around_.tool_sources,
                      ToolSession{.paths = around_.paths,
@@ -96,7 +99,7 @@ HarnessSettings NativeBackend::collect_settings(const SessionStorage& session, M
                                  .options = around_.options,
                                  .variables = [this] { return session_variables(); },
                                  .publish = [this](Json event) { publish(std::move(event)); }},
-                     read_tool_selection(session));
+                     read_tool_selection(session), cancel);
   chosen_ = {.model = last_choice<ModelChangeEntry>(session, EntryType::model_change),
              .level = last_choice<ThinkingLevelEntry>(session, EntryType::thinking_level_change)};
   // Another program's reply may have come since, or the model is gone.
@@ -157,7 +160,7 @@ void NativeBackend::keep_choices() {
 
 Result<> NativeBackend::choose_tools(std::optional<std::vector<std::string>> names) {
   TRY(expect_disk_to_answer(place_.cwd));
-  equipment_->choose(std::move(names));
+  equipment_->choose(std::move(names), closing());
   return harness_->change_settings([&](HarnessSettings& settings) {
     equipment_->apply_to(settings);
     ++settings.choices;
@@ -311,7 +314,10 @@ void NativeBackend::run_to_end(const Run& run) {
       return fail("The run broke off: {}", error.what());
     }
   };
-  Result<RunOutcome> outcome = attempt(run);
+  Result<RunOutcome> outcome = attempt([&] {
+    queue_missed_reports();
+    return run();
+  });
   while (true) {
     report_warnings();
     if (shows_queued_ || has_queued_messages()) publish_queues();
@@ -329,6 +335,13 @@ void NativeBackend::run_to_end(const Run& run) {
     // Came in when the run had looked for the last time.
     outcome = attempt([this] { return harness_->run_queued_messages(); });
   }
+}
+
+// They come with what is said next, and begin nothing by themselves.
+void NativeBackend::queue_missed_reports() {
+  if (!std::exchange(may_miss_reports_, false)) return;
+  for (SharedMessage& report : around_.tool_sources.missed_reports(place_, harness_->session()))
+    (void)harness_->queue_for_next_run(std::move(report));
 }
 
 bool NativeBackend::has_queued_messages() const {

@@ -135,7 +135,7 @@ class NativeBackend {
   NativeBackend(SessionPlace place, BackendSurroundings surroundings)
       : place_(std::move(place)), around_(std::move(surroundings)) {}
   Result<> assemble(const std::optional<Model>& preferred, const CancelToken& cancel);
-  HarnessSettings collect_settings(const SessionStorage& session, Model model);
+  HarnessSettings collect_settings(const SessionStorage& session, Model model, const CancelToken& cancel);
   /// What people have changed in the settings counts from the next run on.
   void take_up_settings(const CancelToken& cancel);
   Result<> complete_tools(Equipment::Late which, const CancelToken& cancel);
@@ -146,6 +146,7 @@ class NativeBackend {
   void handle_notice(const HarnessNotice& notice);
   Result<> run_in_background(Run run);
   void run_to_end(const Run& run);
+  void queue_missed_reports();
   bool has_queued_messages() const;
   void report_end(const Result<RunOutcome>& outcome);
   void report_warnings();
@@ -180,6 +181,7 @@ class NativeBackend {
   std::mutex turnover_;
   std::optional<PromisedRun> promised_;  // with turnover_ held, as the next
   std::function<void(const Result<RunOutcome>&)> on_run_end_;
+  bool may_miss_reports_ = true;  // nobody has looked yet; for runs only
   std::atomic<bool> busy_ = false;
   std::atomic<bool> summarises_ = false;
   std::atomic<bool> unwanted_ = false;      // somebody has stopped the run before it began

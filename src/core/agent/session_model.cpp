@@ -36,9 +36,13 @@ class SessionProvider final : public ModelProvider {
     const auto client = new_http_provider(today.api, {.name = name_});
     if (!client)
       return refuse(model, options, fmt::format("speaks \"{}\", which isn't supported", today.api));
+    auto key = model_api_key(paths_, today, options.cancel);
+    if (!key && !takes_account_tokens(today.base_url) && is_account(load_credentials(paths_)[name_]))
+      return refuse(model, options,
+                    "needs a key: this login works in the external engine only. Choose another model, or add "
+                    "a key in Settings › Models.");
     StreamOptions with_key = options;
-    if (auto key = model_api_key(paths_, name_, model.id, options.cancel))
-      use_api_key(with_key, *std::move(key));
+    if (key) use_api_key(with_key, *std::move(key));
     return client->stream(today, context, with_key);
   }
 

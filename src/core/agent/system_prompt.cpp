@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "base/parallel.h"
 #include "base/text.h"
 #include "core/resources/skills.h"
 #include "core/settings/trust.h"
@@ -196,21 +197,22 @@ void allow_reading(const SystemPromptOptions& options, const std::string& path) 
 }
 
 std::string skills_section(const AgentPaths& paths, const std::string& cwd, const Tools& tools,
-                           const SystemPromptOptions& options) {
+                           const SystemPromptOptions& options, const CancelToken& cancel) {
   const bool reads = holds(tools, "read");
   if (!options.with_skills) return "";
   if (options.selected_skills ? options.selected_skills->empty() : !reads && !holds(tools, "bash")) return "";
-  const LoadedSkills loaded = load_skills(paths, cwd);
+  const LoadedSkills loaded = load_skills(paths, cwd, cancel);
   for (const auto& problem : loaded.problems)
     log_warn("corvid_core::system_prompt", "a skill is left out",
              {{"path", problem.path}, {"reason", problem.message}});
   std::vector<Skill> skills;
-  for (const auto& each : loaded.skills) {
-    skills.push_back(each.skill);
+  for (const auto& each : loaded.skills) skills.push_back(each.skill);
+  // Side by side, as they may lie on a slow disk.
+  for_each_in_parallel(skills.size(), [&](size_t i) {
     // What belongs to a skill lies beside its file. People may call those that the model isn't told of.
-    const std::string& file = each.skill.file_path;
-    allow_reading(options, file_name(file) == "SKILL.md" ? parent_path(file) : file);
-  }
+    const std::string& file = skills[i].file_path;
+    if (!cancel.cancelled()) allow_reading(options, file_name(file) == "SKILL.md" ? parent_path(file) : file);
+  });
   if (options.selected_skills) return selected_skills(loaded, *options.selected_skills);
   return format_skills_block(
       skills, reads ? "Use the read tool to load a skill's file when the task matches its description."
@@ -220,7 +222,7 @@ std::string skills_section(const AgentPaths& paths, const std::string& cwd, cons
 }  // namespace
 
 std::string build_system_prompt(const AgentPaths& paths, const std::string& cwd, const Tools& tools,
-                                const SystemPromptOptions& options) {
+                                const SystemPromptOptions& options, const CancelToken& cancel) {
   if (options.replacement) return std::string(trim(*options.replacement));
 
   const bool trusted = load_trust(paths, cwd).trusted;
@@ -242,7 +244,7 @@ std::string build_system_prompt(const AgentPaths& paths, const std::string& cwd,
     for (const auto& file : files) allow_reading(options, file.path);
   }
   for (const auto& text : options.extra_sections) add_unless_empty(sections, trim(text));
-  if (const auto skills = skills_section(paths, cwd, tools, options); !skills.empty())
+  if (const auto skills = skills_section(paths, cwd, tools, options, cancel); !skills.empty())
     sections.push_back(section("skills", trim(skills)));
   for (const ToolNote& tool : tools)
     if (tool.section) add_unless_empty(sections, tool.section(cwd));

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "base/cancel.h"
 #include "core/settings/paths.h"
 #include "os/allowed_roots.h"
 
@@ -36,8 +37,9 @@ struct SystemPromptOptions {
 };
 
 /// Made of the files that lie there now. Never fails: what can't be read counts as absent, and a
-/// log line names it. `tools` are the session's active ones.
+/// log line names it. `tools` are the session's active ones. Whoever cancels it gets part of a prompt.
 std::string build_system_prompt(const AgentPaths& paths, const std::string& cwd,
-                                const std::vector<ToolNote>& tools, const SystemPromptOptions& options = {});
+                                const std::vector<ToolNote>& tools, const SystemPromptOptions& options = {},
+                                const CancelToken& cancel = CancelToken::none());
 
 }  // namespace corvid

@@ -14,6 +14,7 @@
 #include "base/record.h"
 #include "core/agent/system_prompt.h"
 #include "core/settings/paths.h"
+#include "harness/session/storage.h"
 #include "os/allowed_roots.h"
 #include "os/environment.h"
 
@@ -75,6 +76,12 @@ class ToolSource {
   /// A person has stopped the session, or it is being deleted: what its tools have set going beyond their
   /// calls ends as well. False when there was nothing.
   virtual bool end_work(const std::string& /*session_id*/) const { return false; }
+  /// Reports that the model still waits for and that nobody brings any more, as the program has ended
+  /// meanwhile.
+  virtual std::vector<SharedMessage> missed_reports(const SessionPlace& /*session*/,
+                                                    const SessionStorage& /*conversation*/) const {
+    return {};
+  }
   /// Null when there are none for that session.
   virtual std::unique_ptr<LateTools> late_tools(const ToolSession& /*session*/) const { return nullptr; }
 };

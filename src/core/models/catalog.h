@@ -8,4 +8,7 @@ namespace corvid {
 /// Read at the first call, which takes some milliseconds.
 const ModelMap& builtin_model_catalog();
 
+/// The id of the provider's model that most would choose for work on code; empty when nobody knows one.
+std::string_view first_model_of(std::string_view provider);
+
 }  // namespace corvid

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <unordered_map>
 
+#include "ai/providers/endpoint.h"
 #include "base/guarded.h"
 #include "base/text.h"
 #include "base/turns.h"
@@ -133,11 +134,11 @@ ApiKey account_key(std::string_view provider, AccountToken token) {
 }
 
 std::optional<ApiKey> stored_api_key(const AgentPaths& paths, std::string_view provider,
-                                     const CancelToken& cancel) {
+                                     std::string_view base_url, const CancelToken& cancel) {
   const JsonObject credentials = load_credentials(paths);
   const Json* credential = credentials.if_contains(provider);
   if (!credential) return std::nullopt;
-  if (string_member(*credential, "type") == "oauth")
+  if (is_account(*credential) && takes_account_tokens(base_url))
     if (auto token = find_account_token(paths, std::string(provider), *credential, cancel))
       return account_key(provider, *std::move(token));
   const Key text = trimmed_member(*credential, "key");
@@ -188,13 +189,25 @@ bool provider_has_env_credentials(std::string_view provider) {
          (provider == "amazon-bedrock" && std::ranges::any_of(aws_variables, is_set));
 }
 
+bool provider_has_env_key(std::string_view provider) {
+  return env_api_key(provider).has_value();
+}
+
+bool is_account(const Json& credential) {
+  return string_member(credential, "type") == "oauth";
+}
+
+bool takes_account_tokens(std::string_view base_url) {
+  return maker_at(base_url) != Maker::openai;
+}
+
 std::optional<ApiKey> provider_api_key(const AgentPaths& paths, std::string_view provider,
-                                       const CancelToken& cancel) {
+                                       std::string_view base_url, const CancelToken& cancel) {
   const JsonObject providers = load_provider_entries(paths);
   if (const Json* entry = providers.if_contains(provider))
     if (const auto text = string_member(*entry, "apiKey"))
       if (const Key key = resolve_api_key_value(*text, cancel)) return ApiKey{*key};
-  if (auto key = stored_api_key(paths, provider, cancel)) return key;
+  if (auto key = stored_api_key(paths, provider, base_url, cancel)) return key;
   return env_api_key(provider);
 }
 

@@ -38,9 +38,18 @@ void use_api_key(StreamOptions& options, ApiKey key);
 
 /// Whether the environment names a credential, even an empty one.
 bool provider_has_env_credentials(std::string_view provider);
-/// The key that a provider has, wherever it comes from. Reads the files anew.
+/// Whether it holds a key.
+bool provider_has_env_key(std::string_view provider);
+
+/// Whether a credential of auth.json is a login, with or without a key beside it.
+bool is_account(const Json& credential);
+/// Whether the service at this address can be asked with the token of a login. OpenAI's own can't: a ChatGPT
+/// account is no key for it.
+bool takes_account_tokens(std::string_view base_url);
+
+/// The key that a provider has for its service at `base_url`, wherever it comes from. Reads the files anew.
 std::optional<ApiKey> provider_api_key(const AgentPaths& paths, std::string_view provider,
-                                       const CancelToken& cancel);
+                                       std::string_view base_url, const CancelToken& cancel);
 
 /// Whether a credential of auth.json holds a key that resolves to nothing.
 bool is_unresolved_api_key(const Json& credential, const CancelToken& cancel);

@@ -71,7 +71,7 @@ TEST(ApiKey, ComesFromTheFirstPlaceThatHasOne) {
   const TemporaryFolder folder;
   const AgentPaths paths{.agent_dir = folder.path()};
   const auto key = [&] {
-    const auto found = provider_api_key(paths, "xiaomi", CancelToken::none());
+    const auto found = provider_api_key(paths, "xiaomi", "", CancelToken::none());
     return found ? std::optional(found->text) : std::nullopt;
   };
 

@@ -57,8 +57,7 @@ Result<OneShotAnswer> ask_model(const AgentPaths& paths, Model model, const OneS
                         .cancel = cancel,
                         .cache_retention = CacheRetention::none,
                         .asked_by_program = true};
-  if (auto key = model_api_key(paths, model.provider, model.id, cancel))
-    use_api_key(options, *std::move(key));
+  if (auto key = model_api_key(paths, model, cancel)) use_api_key(options, *std::move(key));
   const UserMessage message{.content = SharedText(question.text), .timestamp = now_ms()};
   AssistantEventStream stream =
       provider->stream(model,

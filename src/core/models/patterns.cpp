@@ -4,10 +4,11 @@
 
 namespace corvid {
 
-ModelPattern::ModelPattern(std::string_view text) : excludes_(text.starts_with('!')) {
+ModelPattern::ModelPattern(std::string_view text, const ModelKeys& keys) : excludes_(text.starts_with('!')) {
   text.remove_prefix(std::min(text.find_first_not_of('!'), text.size()));
   if (const size_t colon = text.rfind(':'); colon != std::string_view::npos) {
     thinking_level_ = enum_value<ThinkingLevel>(text.substr(colon + 1));
+    if (thinking_level_ && std::ranges::count(keys, text)) thinking_level_.reset();
     if (thinking_level_) text = text.substr(0, colon);
   }
   key_ = text;
@@ -28,7 +29,8 @@ ModelKeys keys_of_provider(const ModelKeys& keys, std::string_view provider) {
 }
 
 std::set<std::string> apply_model_patterns(const Patterns& patterns, const ModelKeys& keys) {
-  const std::vector<ModelPattern> compiled(patterns.begin(), patterns.end());
+  std::vector<ModelPattern> compiled;
+  for (const std::string& text : patterns) compiled.emplace_back(text, keys);
   const bool includes_all = std::ranges::all_of(compiled, &ModelPattern::excludes);
   std::set<std::string> selected;
   for (const std::string& key : keys) {
@@ -44,7 +46,7 @@ std::map<std::string, ThinkingLevel> pattern_thinking_levels(const Patterns& pat
                                                              const ModelKeys& keys) {
   std::map<std::string, ThinkingLevel> levels;
   for (const std::string& text : patterns) {
-    const ModelPattern pattern(text);
+    const ModelPattern pattern(text, keys);
     if (pattern.excludes() || !pattern.thinking_level()) continue;
     for (const std::string& key : keys)
       if (pattern.matches(key)) levels[key] = *pattern.thinking_level();
@@ -55,7 +57,7 @@ std::map<std::string, ThinkingLevel> pattern_thinking_levels(const Patterns& pat
 Patterns stale_patterns(const Patterns& patterns, const ModelKeys& keys) {
   Patterns stale;
   for (const std::string& text : patterns) {
-    const ModelPattern pattern(text);
+    const ModelPattern pattern(text, keys);
     if (std::ranges::none_of(keys, [&](const std::string& key) { return pattern.matches(key); }))
       stale.push_back(text);
   }
@@ -68,7 +70,7 @@ Patterns render_enabled_models(const std::set<std::string>& selected, const Mode
   std::erase(patterns, "!*");  // of a time when there were no models
   if (patterns.empty() && selected.size() == keys.size()) return {};
   const bool includes =
-      std::ranges::any_of(patterns, [](const std::string& text) { return !ModelPattern(text).excludes(); });
+      std::ranges::any_of(patterns, [](const std::string& text) { return !text.starts_with('!'); });
   if (selected.empty() && !includes) patterns.emplace_back("!*");  // without any that includes, all are on
   const auto levels = pattern_thinking_levels(before, keys);
   for (const std::string& key : selected) {

@@ -1,7 +1,8 @@
 // The patterns of the setting enabledModels: "openai/*", "!openai/gpt-4*", "*/opus:high".
 //
 // A pattern is a "provider/id", or a glob of such; "!" before it excludes what it matches, and a
-// thinking level after it is preferred for these models.
+// thinking level after it is preferred for these models. What is the whole name of a model means that one,
+// even if it ends like a level, as "ollama/phi3:medium" does.
 #pragma once
 
 #include <map>
@@ -16,9 +17,13 @@
 
 namespace corvid {
 
+using Patterns = std::vector<std::string>;
+using ModelKeys = std::vector<std::string>;
+
 class ModelPattern {
  public:
-  explicit ModelPattern(std::string_view text);
+  /// `keys` are those of all models that it may mean.
+  ModelPattern(std::string_view text, const ModelKeys& keys);
 
   bool excludes() const { return excludes_; }
   std::optional<ThinkingLevel> thinking_level() const { return thinking_level_; }
@@ -30,9 +35,6 @@ class ModelPattern {
   std::string key_;
   std::optional<Glob> glob_;
 };
-
-using Patterns = std::vector<std::string>;
-using ModelKeys = std::vector<std::string>;
 
 /// Those of the provider, in their order.
 ModelKeys keys_of_provider(const ModelKeys& keys, std::string_view provider);

@@ -17,6 +17,7 @@ constexpr Field connection_test_fields[]{
     field<&ConnectionTest::latency_ms>("latencyMs"),
     field<&ConnectionTest::status>("status"),
     field<&ConnectionTest::response_text>("responseText"),
+    field<&ConnectionTest::refuses_tools>("refusesTools", Presence::skip_if_empty),
 };
 constexpr FieldList ConnectionTest::fields = connection_test_fields;
 
@@ -125,6 +126,23 @@ Question session_question(const ProviderConnection& connection, std::string_view
   return {openai::completions_url(connection.base_url), chat_question(model)};
 }
 
+// The same with a tool, which a model without tools refuses.
+Question with_tool(Question question) {
+  const Json takes_nothing{{"type", "object"}, {"properties", JsonObject()}};
+  JsonObject tool{{"name", "get_time"}, {"description", "Tells the time"}};
+  if (question.url.ends_with("/messages")) {
+    tool["input_schema"] = takes_nothing;
+  } else {
+    tool["parameters"] = takes_nothing;
+    if (question.url.ends_with("/responses"))
+      tool["type"] = "function";
+    else
+      tool = {{"type", "function"}, {"function", tool}};
+  }
+  question.body.as_object()["tools"] = JsonArray{tool};
+  return question;
+}
+
 Result<Answer> get(std::string url, const ProviderConnection& connection, const CancelToken& cancel) {
   return ask({.url = std::move(url),
               .connect_timeout = std::chrono::seconds(10),
@@ -187,10 +205,10 @@ Result<std::vector<DiscoveredModel>> fetch_provider_models(const ProviderConnect
   return models;
 }
 
-Result<ConnectionTest> test_model(const ProviderConnection& connection, std::string_view model,
+Result<ConnectionTest> test_model(const ProviderConnection& connection, const ModelTrial& trial,
                                   const CancelToken& cancel) {
   using Clock = std::chrono::steady_clock;
-  const auto start = Clock::now();
+  auto start = Clock::now();
   const auto put = [&](const Question& question) {
     const auto left = std::chrono::seconds(20) - (Clock::now() - start);
     return ask({.method = "POST",
@@ -199,14 +217,21 @@ Result<ConnectionTest> test_model(const ProviderConnection& connection, std::str
                 .total_timeout = std::chrono::ceil<std::chrono::milliseconds>(left)},
                connection, cancel);
   };
-  const Question usual = usual_question(connection, model);
-  Answer answer = TRY(put(usual));
-  if (const Question again = session_question(connection, model);
-      answer.is_refusal() && again.url != usual.url)
-    answer = TRY(put(again));
+  Question question = usual_question(connection, trial.model);
+  Answer answer = TRY(put(question));
+  if (Question again = session_question(connection, trial.model);
+      answer.is_refusal() && again.url != question.url) {
+    question = std::move(again);
+    answer = TRY(put(question));
+  }
   const auto latency = std::chrono::floor<std::chrono::milliseconds>(Clock::now() - start);
+  const bool answers = !answer.is_refusal();
+  if (answers && trial.with_tool) {
+    start = Clock::now();
+    answer = TRY(put(with_tool(std::move(question))));
+  }
   return ConnectionTest{!answer.is_refusal(), latency.count(), answer.status,
-                        std::string(first_chars(answer.text, 300))};
+                        std::string(first_chars(answer.text, 300)), answers && answer.is_refusal()};
 }
 
 }  // namespace corvid

@@ -23,10 +23,15 @@ struct ConnectionTest {
   int64_t latency_ms = 0;
   int64_t status = 0;
   std::string response_text;  // its beginning
+  bool refuses_tools = false;
   static const FieldList fields;
 };
-/// Has the model answer a short question. Takes 20 seconds at most.
-Result<ConnectionTest> test_model(const ProviderConnection& connection, std::string_view model,
+struct ModelTrial {
+  std::string_view model;
+  bool with_tool = false;  // asks once more, and offers a tool
+};
+/// Has the model answer a short question. Takes 20 seconds at most for each.
+Result<ConnectionTest> test_model(const ProviderConnection& connection, const ModelTrial& trial,
                                   const CancelToken& cancel);
 
 }  // namespace corvid

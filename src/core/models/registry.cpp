@@ -30,6 +30,13 @@ constexpr Field model_list_entry_fields[]{
 };
 constexpr FieldList ModelListEntry::fields = model_list_entry_fields;
 
+constexpr Field own_agent_models_fields[]{
+    field<&OwnAgentModels::out_of_reach>("outOfReach", Presence::skip_if_empty),
+    field<&OwnAgentModels::is_open>("isOpen", Presence::skip_if_empty),
+    field<&OwnAgentModels::begins_with>("beginsWith"),
+};
+constexpr FieldList OwnAgentModels::fields = own_agent_models_fields;
+
 constexpr Field model_store_fields[]{
     field<&ModelStore::names>("models"),
     field<&ModelStore::models>("modelList"),
@@ -40,6 +47,7 @@ constexpr Field model_store_fields[]{
     field<&ModelStore::thinking_level_maps>("thinkingLevelMaps"),
     field<&ModelStore::thinking_level_pins>("thinkingLevelPins"),
     field<&ModelStore::is_scoped>("isScoped"),
+    field<&ModelStore::own_agent>("ownAgent"),
 };
 constexpr FieldList ModelStore::fields = model_store_fields;
 
@@ -81,12 +89,20 @@ Models select_enabled(const Models& models, const Patterns& patterns) {
   return enabled;
 }
 
-// `spoken`: the keys of those whose protocol our own agent speaks.
+std::string list_key(std::string_view provider, std::string_view id) {
+  return fmt::format("{}:{}", provider, id);
+}
+
+std::optional<ModelChoice> named_by(const Settings& settings, const ModelStore& store) {
+  if (!settings.default_provider || !settings.default_model) return std::nullopt;
+  const ModelChoice choice{*settings.default_provider, *settings.default_model};
+  return store.names.contains(list_key(choice.provider, choice.id)) ? std::optional(choice) : std::nullopt;
+}
+
+// `spoken`: the keys of those that name a protocol of ours.
 std::optional<ModelChoice> choose_default(const Settings& settings, const ModelStore& store,
                                           const std::set<std::string>& spoken) {
-  if (settings.default_provider && settings.default_model &&
-      store.names.contains(fmt::format("{}:{}", *settings.default_provider, *settings.default_model)))
-    return ModelChoice{*settings.default_provider, *settings.default_model};
+  if (auto named = named_by(settings, store)) return named;
   if (store.models.empty()) return std::nullopt;
   const auto first = std::ranges::find_if(store.models, [&](const ModelListEntry& model) {
     return spoken.contains(model_key(model.provider, model.id));
@@ -95,16 +111,52 @@ std::optional<ModelChoice> choose_default(const Settings& settings, const ModelS
   return ModelChoice{chosen.provider, chosen.id};
 }
 
-ModelStore make_store(const Models& models, const Settings& settings,
+/// How near a model is to the one that its provider's users would choose: where a newer list has that no
+/// more, a relative takes its place. 0 for strangers.
+size_t closeness(const ModelListEntry& model) {
+  const std::string_view wanted = first_model_of(model.provider);
+  const size_t common = std::ranges::mismatch(wanted, model.id).in1 - wanted.begin();
+  return 2 * common + (common > 0 && wanted == model.id);
+}
+
+std::optional<ModelChoice> choose_first(const ModelStore& store,
+                                        const std::map<std::string, Obstacle>& out_of_reach) {
+  const ModelListEntry* chosen = nullptr;
+  size_t closest = 0;
+  for (const ModelListEntry& model : store.models) {
+    if (out_of_reach.contains(list_key(model.provider, model.id))) continue;
+    if (closest > 0 && model.provider != chosen->provider) break;
+    const size_t close = closeness(model);
+    // Of several as near, the last is the newest, as their names go.
+    if (!chosen || (close > 0 && close >= closest)) chosen = &model;
+    closest = std::max(closest, close);
+  }
+  return chosen ? std::optional(ModelChoice{chosen->provider, chosen->id}) : std::nullopt;
+}
+
+std::optional<OwnAgentModels> find_own_agent_models(const Models& models, const ModelStore& store,
+                                                    const Settings& settings, const JsonObject& credentials) {
+  OwnAgentModels own;
+  for (const auto& model : models)
+    if (const auto obstacle = find_obstacle(*model, credentials))
+      own.out_of_reach.emplace(list_key(model->provider, model->id), *obstacle);
+  const auto named = named_by(settings, store);
+  own.is_open = !named && !models.empty();
+  if (!named || own.out_of_reach.contains(list_key(named->provider, named->id)))
+    own.begins_with = choose_first(store, own.out_of_reach);
+  if (!named && !own.begins_with) own.begins_with = choose_first(store, {});  // in the external engine
+  return own.is_open || !own.out_of_reach.empty() ? std::optional(std::move(own)) : std::nullopt;
+}
+
+ModelStore make_store(const Models& models, const Settings& settings, const JsonObject& credentials,
                       const std::map<std::string, std::string>& custom_names) {
   ModelStore store;
   std::set<std::string> spoken;
   store.models.reserve(models.size());
   for (const auto& model : models) {
-    const std::string key = fmt::format("{}:{}", model->provider, model->id);
+    const std::string key = list_key(model->provider, model->id);
     const auto custom_name = custom_names.find(model->provider);
-    if (speaks_protocol(model->api))
-      spoken.insert(model_key(model->provider, model->id));
+    if (speaks_protocol(model->api)) spoken.insert(model_key(model->provider, model->id));
     store.names[key] = model->name;
     store.thinking_levels[key] = thinking_levels(*model);
     if (!model->thinking_level_map.empty()) store.thinking_level_maps[key] = model->thinking_level_map;
@@ -124,6 +176,7 @@ ModelStore make_store(const Models& models, const Settings& settings,
   store.default_model = choose_default(settings, store, spoken);
   store.default_thinking_level = settings.default_thinking_level.value_or(usual_thinking_level);
   store.saved_default_thinking_level = settings.default_thinking_level;
+  store.own_agent = find_own_agent_models(models, store, settings, credentials);
   return store;
 }
 
@@ -144,31 +197,37 @@ std::shared_ptr<const ModelDef> resolve_model_reference(const AgentPaths& paths,
   return model == models.end() ? nullptr : model->second;
 }
 
-std::optional<ApiKey> model_api_key(const AgentPaths& paths, std::string_view provider, std::string_view id,
-                                    const CancelToken& cancel) {
-  if (auto key = provider_api_key(paths, provider, cancel)) return key;
-  const auto model = resolve_model_reference(paths, provider, id);
-  auto own = model && model->api_key ? resolve_api_key_value(*model->api_key, cancel) : std::nullopt;
+std::optional<ApiKey> model_api_key(const AgentPaths& paths, const Model& model, const CancelToken& cancel) {
+  if (auto key = provider_api_key(paths, model.provider, model.base_url, cancel)) return key;
+  const auto definition = resolve_model_reference(paths, model.provider, model.id);
+  auto own =
+      definition && definition->api_key ? resolve_api_key_value(*definition->api_key, cancel) : std::nullopt;
   return own ? std::optional(ApiKey{*std::move(own)}) : std::nullopt;
 }
 
 ModelStores load_model_stores(const AgentPaths& paths) {
   const Settings settings = load_settings(paths);
   const auto custom_names = custom_provider_names(load_provider_entries(paths));
-  const Models usable = models_with_credential(load_available_models(paths), load_credentials(paths));
+  const JsonObject credentials = load_credentials(paths);
+  const Models usable = models_with_credential(load_available_models(paths), credentials);
 
-  ModelStores stores{.all = make_store(usable, settings, custom_names)};
+  ModelStores stores{.all = make_store(usable, settings, credentials, custom_names)};
   stores.enabled = stores.all;
   if (settings.enabled_models.empty()) return stores;
   const Models enabled = select_enabled(usable, settings.enabled_models);
-  stores.enabled = make_store(enabled, settings, custom_names);
+  stores.enabled = make_store(enabled, settings, credentials, custom_names);
   stores.enabled.thinking_level_pins = pattern_thinking_levels(settings.enabled_models, keys_of(enabled));
   stores.enabled.is_scoped = true;
   return stores;
 }
 
 std::optional<ModelChoice> default_model(const AgentPaths& paths) {
-  return load_model_stores(paths).enabled.default_model;
+  const ModelStore store = load_model_stores(paths).enabled;
+  const auto& usual = store.default_model;
+  const auto& own = store.own_agent;
+  const bool is_out_of_reach =
+      usual && own && own->out_of_reach.contains(list_key(usual->provider, usual->id));
+  return is_out_of_reach && own->begins_with ? own->begins_with : usual;
 }
 
 ProviderConnection provider_address(const AgentPaths& paths, std::string_view provider) {
@@ -190,9 +249,9 @@ ProviderConnection provider_address(const AgentPaths& paths, std::string_view pr
 
 std::optional<ProviderConnection> provider_connection(const AgentPaths& paths, std::string_view provider,
                                                       const CancelToken& cancel) {
-  auto key = provider_api_key(paths, provider, cancel);
-  if (!key) return std::nullopt;
   ProviderConnection connection = provider_address(paths, provider);
+  auto key = provider_api_key(paths, provider, connection.base_url, cancel);
+  if (!key) return std::nullopt;
   connection.key = std::move(key->text);
   connection.key_is_token = key->is_token;
   constexpr std::string_view with_list[] = {"openai-responses", "openai-completions", "anthropic-messages",

@@ -3,6 +3,7 @@
 
 #include "core/models/credentials.h"
 #include "core/models/model_map.h"
+#include "core/models/obstacle.h"
 #include "core/settings/paths.h"
 
 namespace corvid {
@@ -16,8 +17,7 @@ std::shared_ptr<const ModelDef> resolve_model_reference(const AgentPaths& paths,
 
 /// The key of the model's provider, else one that only the model has. Look it up for every request:
 /// people change keys while sessions are open.
-std::optional<ApiKey> model_api_key(const AgentPaths& paths, std::string_view provider, std::string_view id,
-                                    const CancelToken& cancel);
+std::optional<ApiKey> model_api_key(const AgentPaths& paths, const Model& model, const CancelToken& cancel);
 
 struct ModelChoice {
   std::string provider;
@@ -35,6 +35,14 @@ struct ModelListEntry {
   static const FieldList fields;
 };
 
+/// What our own agent can do with the listed models, where that isn't plain.
+struct OwnAgentModels {
+  std::map<std::string, Obstacle> out_of_reach;  // as in `names`
+  bool is_open = false;                          // the settings name no model to begin with
+  std::optional<ModelChoice> begins_with;        // where they name none that is in reach
+  static const FieldList fields;
+};
+
 /// What a person chooses from. Keys are "provider:id".
 struct ModelStore {
   std::map<std::string, std::string> names;
@@ -46,6 +54,7 @@ struct ModelStore {
   std::map<std::string, std::map<std::string, Json>> thinking_level_maps;
   std::map<std::string, ThinkingLevel> thinking_level_pins;  // by "provider/id"
   bool is_scoped = false;                                    // to the enabled models
+  std::optional<OwnAgentModels> own_agent;
   static const FieldList fields;
 };
 
@@ -56,7 +65,7 @@ struct ModelStores {
 };
 ModelStores load_model_stores(const AgentPaths& paths);
 
-/// The model for a session that names none: the user's own choice, else the first that our agent can talk to.
+/// The model for a session of our own agent that names none: the one to preselect, if it can be asked.
 std::optional<ModelChoice> default_model(const AgentPaths& paths);
 
 struct ProviderConnection {

@@ -54,14 +54,15 @@ TEST_F(RegistryTest, ListsWhatCanBeUsed) {
       R"("savedDefaultThinkingLevel":null,"thinkingLevels":{"local:b":["off"],)"
       R"("local:z":["off","minimal","medium","high","max"],"stored:m":["off"]},)"
       R"("thinkingLevelMaps":{"local:z":{"low":null,"max":"m"}},)"
-      R"("thinkingLevelPins":{"local/b":"high","local/z":"high"},"isScoped":true})");
+      R"("thinkingLevelPins":{"local/b":"high","local/z":"high"},"isScoped":true,)"
+      R"("ownAgent":{"isOpen":true,"beginsWith":{"provider":"local","modelId":"z"}}})");
 
   const auto model = resolve_model_reference(paths, "local", "b");
   ASSERT_TRUE(model);
   EXPECT_EQ(model->base_url, "http://h/v1");
   const CancelToken& none = CancelToken::none();
-  EXPECT_EQ(model_api_key(paths, "local", "b", none), std::nullopt);
-  EXPECT_EQ(model_api_key(paths, "single", "m", none)->text, "its own");
+  EXPECT_EQ(model_api_key(paths, {.id = "b", .provider = "local"}, none), std::nullopt);
+  EXPECT_EQ(model_api_key(paths, {.id = "m", .provider = "single"}, none)->text, "its own");
   EXPECT_FALSE(resolve_model_reference(paths, "local", "y"));
 }
 
@@ -78,6 +79,39 @@ TEST_F(RegistryTest, BeginsWithAModelThatOurAgentCanTalkTo) {
   EXPECT_EQ(default_model(paths)->provider, "a");
   write("auth.json", R"({"a": {}, "b": {}})");
   EXPECT_EQ(default_model(paths)->provider, "b");
+}
+
+TEST_F(RegistryTest, TellsWhatOurAgentCanAskAndWithWhichItBegins) {
+  const struct {
+    std::string_view credentials, models, settings, own_agent, addresses = "{}";
+  } cases[] = {
+      // A ChatGPT login is no key for OpenAI's own address, but may be one for another.
+      {R"({"openai": {"type": "oauth", "access": "t"}})", R"({"openai": {"models": [{"id": "o3"}]}})", "{}",
+       R"({"outOfReach":{"openai:o3":"login"},"isOpen":true,)"
+       R"("beginsWith":{"provider":"openai","modelId":"o3"}})"},
+      {R"({"openai": {"type": "oauth", "access": "t"}})", R"({"openai": {"models": [{"id": "o3"}]}})", "{}",
+       R"({"isOpen":true,"beginsWith":{"provider":"openai","modelId":"o3"}})",
+       R"({"providers": {"openai": {"baseUrl": "http://h"}}})"},
+      {R"({"azure": {}, "google": {}, "xai": {}})",
+       R"({"azure": {"models": [{"id": "gpt-5"}]}, "google": {"models": [{"id": "a"}]},
+           "xai": {"models": [{"id": "grok-2"}, {"id": "grok-4.8"}]}})",
+       "{}",
+       R"({"outOfReach":{"azure:gpt-5":"protocol"},"isOpen":true,)"
+       R"("beginsWith":{"provider":"xai","modelId":"grok-4.8"}})"},
+      {R"({"azure": {}, "xai": {}})",
+       R"({"azure": {"models": [{"id": "gpt-5"}]}, "xai": {"models": [{"id": "grok-2"}]}})",
+       R"({"defaultProvider": "azure", "defaultModel": "gpt-5"})",
+       R"({"outOfReach":{"azure:gpt-5":"protocol"},"beginsWith":{"provider":"xai","modelId":"grok-2"}})"},
+      {R"({"xai": {}})", R"({"xai": {"models": [{"id": "grok-2"}]}})",
+       R"({"defaultProvider": "xai", "defaultModel": "grok-2"})", "null"},
+  };
+  for (const auto& row : cases) {
+    write("auth.json", row.credentials);
+    write("models-store.json", row.models);
+    write("settings.json", row.settings);
+    write("models.json", row.addresses);
+    EXPECT_EQ(write_json(to_json(load_model_stores(paths).enabled.own_agent)), row.own_agent) << row.models;
+  }
 }
 
 TEST(ModelPatterns, SelectModels) {
@@ -105,6 +139,16 @@ TEST(ModelPatterns, SelectModels) {
   EXPECT_THAT(render_enabled_models({"a/m"}, keys, away), ElementsAre("c/*:low", "a/m"));
   EXPECT_THAT(render_enabled_models({}, keys, away), ElementsAre("c/*:low"));
   EXPECT_THAT(stale_patterns({"a/*", "c/*:low", "!x"}, keys), ElementsAre("c/*:low", "!x"));
+}
+
+TEST(ModelPatterns, MeanTheModelThatHasTheirWholeName) {
+  const ModelKeys keys{"o/phi3", "o/phi3:medium"};
+  EXPECT_THAT(apply_model_patterns({"o/phi3:medium"}, keys), ElementsAre("o/phi3:medium"));
+  EXPECT_THAT(apply_model_patterns({"!o/phi3:medium"}, keys), ElementsAre("o/phi3"));
+  EXPECT_THAT(
+      pattern_thinking_levels({"o/phi3:medium", "o/phi3:medium:low", "o/phi3:high"}, keys),
+      ElementsAre(std::pair("o/phi3", ThinkingLevel::high), std::pair("o/phi3:medium", ThinkingLevel::low)));
+  EXPECT_THAT(stale_patterns({"o/phi3:medium"}, keys), ElementsAre());
 }
 
 TEST(ImageSizeLimits, ArePositiveWholeNumbers) {

@@ -229,6 +229,14 @@ Result<bool> store_discovered_models(const AgentPaths& paths, const std::string&
   return changed;
 }
 
+CatalogModels conversation_models_of(const CatalogModels& models, std::string_view provider) {
+  CatalogModels own;
+  std::ranges::copy_if(models, std::back_inserter(own), [&](const CatalogModel& model) {
+    return model.provider == provider && is_for_conversation(model.id);
+  });
+  return own;
+}
+
 Result<bool> store_imported_models(const AgentPaths& paths, const CatalogModels& imported) {
   std::map<std::string, JsonArray> by_provider;
   for (const CatalogModel& model : imported) by_provider[model.provider].push_back(describe(model));

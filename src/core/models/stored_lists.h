@@ -28,6 +28,8 @@ Result<bool> store_discovered_models(const AgentPaths& paths, const std::string&
                                      const ProviderConnection& connection,
                                      const std::vector<DiscoveredModel>& discovered);
 
+/// The provider's models that can hold a conversation.
+CatalogModels conversation_models_of(const CatalogModels& models, std::string_view provider);
 /// Takes over the external catalogue's lists. Known providers are still reached as before. Answers
 /// whether any model came, went or changed its name.
 Result<bool> store_imported_models(const AgentPaths& paths, const CatalogModels& imported);

@@ -8,6 +8,7 @@
 #include "core/settings/json_file.h"
 #include "os/file.h"
 #include "os/path.h"
+#include "os/remote_disks.h"
 
 namespace corvid {
 namespace {
@@ -28,10 +29,12 @@ ResourceFile find_place(std::string path) {
 }
 
 /// What links lead to stands for them.
-std::vector<Entry> visible_entries(const ResourceFile& folder, std::vector<FolderEntry> listed) {
+std::vector<Entry> visible_entries(const ResourceFile& folder, std::vector<FolderEntry> listed,
+                                   const RemoteDisks& disks) {
   std::vector<Entry> entries;
   for (auto& entry : listed) {
     if (entry.name.starts_with('.') || entry.name == "node_modules") continue;
+    if (!disks.answer(folder.place, entry)) continue;
     std::string path = join_path(folder.path, entry.name);
     const bool is_link = entry.kind == FileKind::link;
     const auto target = is_link ? file_info(path) : Result<FileInfo>({.kind = entry.kind});
@@ -61,6 +64,14 @@ bool has_kind(std::string_view path, ResourceKind kind) {
 /// One search through folders.
 class Search {
  public:
+  explicit Search(const CancelToken& cancel) : cancel_(cancel) {}
+
+  /// Where a search can begin: nothing on a disk that doesn't answer.
+  std::optional<ResourceFile> find_start(const std::string& path) const {
+    if (!disks_.answer(path, cancel_)) return std::nullopt;
+    return find_place(path);
+  }
+
   void add_skills(const ResourceFile& folder, PlainSkills plain, bool at_top = true) {
     if (!enter(folder)) return;
     std::vector<FolderEntry> listed = list_or_nothing(folder.path);
@@ -69,7 +80,7 @@ class Search {
       if (const auto lines = read_file(join_path(folder.path, name)); lines && is_utf8(*lines))
         ignored_.add(folder.path, *lines);
     }
-    const auto entries = visible_entries(folder, std::move(listed));
+    const auto entries = visible_entries(folder, std::move(listed), disks_);
     const auto skill = std::ranges::find(entries, "SKILL.md", &Entry::name);
     if (skill != entries.end() && !skill->is_folder && !ignored_.ignores(skill->file.path, false)) {
       found.push_back(skill->file);
@@ -87,7 +98,7 @@ class Search {
   void add_files(const ResourceFile& folder, ResourceKind kind) {
     if (!enter(folder)) return;
     if (kind == ResourceKind::extensions && add_package(folder.path)) return;
-    for (const Entry& entry : visible_entries(folder, list_or_nothing(folder.path))) {
+    for (const Entry& entry : visible_entries(folder, list_or_nothing(folder.path), disks_)) {
       if (entry.is_folder)
         add_files(entry.file, kind);
       else if (has_kind(entry.name, kind))
@@ -98,7 +109,9 @@ class Search {
   std::vector<ResourceFile> found;
 
  private:
-  bool enter(const ResourceFile& folder) { return entered_.insert(folder.place).second; }
+  bool enter(const ResourceFile& folder) {
+    return !cancel_.cancelled() && entered_.insert(folder.place).second;
+  }
 
   /// An extension of several files names those to start from, or has an index.
   bool add_package(const std::string& folder) {
@@ -111,28 +124,34 @@ class Search {
     return found.size() > before;
   }
 
+  const CancelToken cancel_;
+  const RemoteDisks disks_;
   std::set<std::string> entered_;
   IgnoreRules ignored_;
 };
 
 }  // namespace
 
-std::vector<ResourceFile> find_skill_files(const std::string& folder, PlainSkills plain) {
-  Search search;
-  search.add_skills(find_place(folder), plain);
+std::vector<ResourceFile> find_skill_files(const std::string& folder, PlainSkills plain,
+                                           const CancelToken& cancel) {
+  Search search(cancel);
+  if (const auto start = search.find_start(folder)) search.add_skills(*start, plain);
   return std::move(search.found);
 }
 
-std::vector<ResourceFile> find_resource_files(ResourceKind kind, const std::vector<std::string>& locations) {
-  Search search;
+std::vector<ResourceFile> find_resource_files(ResourceKind kind, const std::vector<std::string>& locations,
+                                              const CancelToken& cancel) {
+  Search search(cancel);
   for (const std::string& location : locations) {
-    const ResourceFile file = find_place(normalize_path_lexically(location));
-    if (is_file(file.path) && has_kind(file.path, kind))
-      search.found.push_back(file);
+    const auto file = search.find_start(normalize_path_lexically(location));
+    if (!file) continue;
+    if (is_file(file->path) && has_kind(file->path, kind))
+      search.found.push_back(*file);
     else if (kind == ResourceKind::skills)  // which plain files count depends on where a search begins
-      std::ranges::move(find_skill_files(file.path), std::back_inserter(search.found));
+      std::ranges::move(find_skill_files(file->path, PlainSkills::at_top, cancel),
+                        std::back_inserter(search.found));
     else
-      search.add_files(file, kind);
+      search.add_files(*file, kind);
   }
   return std::move(search.found);
 }

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "base/cancel.h"
 #include "base/record.h"
 
 namespace corvid {
@@ -26,14 +27,16 @@ struct ResourceFile {
 };
 
 // These give files in an order that depends on names alone. No folder is entered twice, wherever
-// links lead; what can't be read is left out.
+// links lead; what can't be read is left out, and so are disks that don't answer. A search that is cancelled
+// gives what it has found.
 
 /// The skills in a folder, without those that its ignore files name.
-std::vector<ResourceFile> find_skill_files(const std::string& folder,
-                                           PlainSkills plain = PlainSkills::at_top);
+std::vector<ResourceFile> find_skill_files(const std::string& folder, PlainSkills plain = PlainSkills::at_top,
+                                           const CancelToken& cancel = CancelToken::none());
 
 /// The files among `locations`, and those in the folders among them.
-std::vector<ResourceFile> find_resource_files(ResourceKind kind, const std::vector<std::string>& locations);
+std::vector<ResourceFile> find_resource_files(ResourceKind kind, const std::vector<std::string>& locations,
+                                              const CancelToken& cancel = CancelToken::none());
 
 /// What a folder's package.json lists for a kind; nothing when it has no such list.
 std::optional<std::vector<std::string>> manifest_files(const std::string& folder, ResourceKind kind);

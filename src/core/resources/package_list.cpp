@@ -75,16 +75,15 @@ Json text_or_null(const Json& value, std::string_view key) {
 
 JsonObject package_item(const ConfiguredPackage& package, Contents contents) {
   const auto source = parse_package_source(package.source);
-  const bool is_there = package.folder && exists(*package.folder);
   Json manifest;
-  if (package.folder) {
+  if (package.is_there) {
     const std::string folder = is_folder(*package.folder) ? *package.folder : parent_path(*package.folder);
     manifest = read_json_object_file(join_path(folder, "package.json")).value_or(Json());
   }
   const bool off = is_off(package.entry);
   const std::string_view state = off                           ? "disabled"
                                  : !contents.resources.empty() ? "loaded"
-                                 : is_there                    ? "installed"
+                                 : package.is_there            ? "installed"
                                                                : "missing";
   return {
       {"source", package.source},
@@ -110,7 +109,8 @@ JsonObject warning(const std::string& source, std::string_view message) {
 /// Puts the list together from what is found of each kind.
 class Lister {
  public:
-  Lister(const AgentPaths& paths, const std::string& project) : paths_(paths), project_(project) {}
+  Lister(const AgentPaths& paths, const std::string& project, const CancelToken& cancel)
+      : paths_(paths), project_(project), cancel_(cancel) {}
 
   JsonObject list() {
     for (const ResourceKind kind : kinds) add_resources(kind);
@@ -120,7 +120,7 @@ class Lister {
     JsonArray items;
     for (const ConfiguredPackage& package : packages) {
       items.push_back(package_item(package, std::move(contents_[{package.scope, package.source}])));
-      if (!package.folder || !exists(*package.folder))
+      if (!package.is_there)
         problems_.push_back(warning(package.source, "Configured package path was not found."));
     }
     return {{"packages", std::move(items)},
@@ -132,7 +132,7 @@ class Lister {
 
  private:
   void add_resources(ResourceKind kind) {
-    const Resources resources = find_resources(paths_, project_, kind);
+    const Resources resources = find_resources(paths_, project_, kind, cancel_);
     project_trusted_ = resources.project_trusted;
     if (kind == kinds[0])
       for (const std::string& source : resources.missing_packages)
@@ -161,6 +161,7 @@ class Lister {
 
   const AgentPaths& paths_;
   const std::string& project_;
+  const CancelToken& cancel_;
   std::map<std::pair<ResourceScope, std::string>, Contents> contents_;
   std::multimap<std::string, JsonObject> extensions_;  // by name, those of one name as they were found
   JsonObject totals_ = no_counts();
@@ -183,8 +184,9 @@ std::string resource_name(const std::string& path, ResourceKind kind) {
   return to_utf8(dot == 0 ? file : file.substr(0, dot));
 }
 
-JsonObject list_packages(const AgentPaths& paths, const std::optional<std::string>& project) {
-  return Lister(paths, project.value_or(paths.agent_dir)).list();
+JsonObject list_packages(const AgentPaths& paths, const std::optional<std::string>& project,
+                         const CancelToken& cancel) {
+  return Lister(paths, project.value_or(paths.agent_dir), cancel).list();
 }
 
 }  // namespace corvid

@@ -6,7 +6,8 @@
 namespace corvid {
 
 /// The answer as people get it. Without a project, the user's own.
-JsonObject list_packages(const AgentPaths& paths, const std::optional<std::string>& project);
+JsonObject list_packages(const AgentPaths& paths, const std::optional<std::string>& project,
+                         const CancelToken& cancel = CancelToken::none());
 
 /// "global" for the user's own.
 std::string_view scope_text(ResourceScope scope);

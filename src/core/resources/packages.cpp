@@ -9,6 +9,7 @@
 #include "http/url.h"
 #include "os/file.h"
 #include "os/path.h"
+#include "os/remote_disks.h"
 
 namespace corvid {
 namespace {
@@ -131,27 +132,33 @@ std::optional<std::string> copy_of(const std::string& base, const LocalPackage& 
   return stays_inside(name) && exists(copy) ? std::optional(copy) : std::nullopt;
 }
 
-std::optional<std::string> find_folder(const std::string& base, std::string_view text) {
+std::optional<std::string> find_folder(const std::string& base, std::string_view text,
+                                       const RemoteDisks& disks) {
   const auto source = parse_package_source(text);
   if (!source) return std::nullopt;
   const auto folder = install_dir(base, *source);
   if (!folder) return std::nullopt;
   const auto* local = std::get_if<LocalPackage>(&source->package);
-  return exists(*folder) || !local ? *folder : copy_of(base, *local).value_or(*folder);
+  if (!local || !disks.answer(*folder) || exists(*folder)) return *folder;
+  return copy_of(base, *local).value_or(*folder);
 }
 
 void add_packages(std::vector<ConfiguredPackage>& packages, const JsonObject& settings, ResourceScope scope,
                   const std::string& base) {
   const Json* entries = settings.if_contains("packages");
   if (!entries || !entries->is_array()) return;
+  const RemoteDisks disks;
   for (const Json& entry : entries->get_array()) {
     const auto source =
         entry.is_string() ? std::string_view(entry.get_string()) : string_member(entry, "source");
     if (!source) continue;
+    auto folder = find_folder(base, *source, disks);
+    const bool is_there = folder && disks.answer(*folder) && exists(*folder);
     packages.push_back({.source = std::string(*source),
                         .scope = scope,
                         .entry = entry.is_object() ? entry.get_object() : JsonObject(),
-                        .folder = find_folder(base, *source)});
+                        .folder = std::move(folder),
+                        .is_there = is_there});
   }
 }
 

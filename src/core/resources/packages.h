@@ -49,6 +49,7 @@ struct ConfiguredPackage {
   ResourceScope scope;
   JsonObject entry;                   // what else its entry says
   std::optional<std::string> folder;  // absent when the source can't be read; need not exist
+  bool is_there = false;              // there is such a folder, on a disk that answers
 };
 
 /// Of a local package, the copy that may have been made of it when it was installed.

@@ -9,6 +9,7 @@
 #include "core/settings/trust.h"
 #include "os/file.h"
 #include "os/path.h"
+#include "os/remote_disks.h"
 
 namespace corvid {
 namespace {
@@ -31,8 +32,8 @@ bool comes_first(const ResourceFile& one, const ResourceFile& other) {
 
 class Finder {
  public:
-  Finder(const AgentPaths& paths, const std::string& project, ResourceKind kind)
-      : paths_(paths), project_(project), kind_(kind), folder_name_(enum_text(kind)) {}
+  Finder(const AgentPaths& paths, const std::string& project, ResourceKind kind, const CancelToken& cancel)
+      : paths_(paths), project_(project), kind_(kind), cancel_(cancel), folder_name_(enum_text(kind)) {}
 
   Resources find() {
     result_.project_trusted = load_trust(paths_, project_).trusted;
@@ -62,7 +63,7 @@ class Finder {
   }
 
   void add_package(const ConfiguredPackage& package) {
-    if (!package.folder || !exists(*package.folder)) {
+    if (!package.is_there) {
       result_.missing_packages.push_back(package.source);
       return;
     }
@@ -72,7 +73,7 @@ class Finder {
     if (filters ? filters->empty() : autoload && *autoload == Json(false)) return;
 
     const Texts places = manifest_files(root, kind_).value_or(Texts{join_path(root, folder_name_)});
-    Files files = find_resource_files(kind_, places);
+    Files files = find_resource_files(kind_, places, cancel_);
     const auto source = parse_package_source(package.source);
     const bool local = source && std::holds_alternative<LocalPackage>(source->package);
     if (!filters && files.empty() && local && kind_ == ResourceKind::extensions && is_folder(root))
@@ -87,7 +88,7 @@ class Finder {
   void add_listed(const Listed& list) {
     const auto [locations, filters] = split_resource_list(list.entries, list.base);
     const ResourceFilter filter(filters);
-    for (ResourceFile& file : find_resource_files(kind_, locations)) {
+    for (ResourceFile& file : find_resource_files(kind_, locations, cancel_)) {
       const bool enabled = filter.enables(file.path, list.base);
       result_.found.push_back({std::move(file), "local", list.scope, std::nullopt, list.base, enabled});
     }
@@ -103,13 +104,13 @@ class Finder {
   }
 
   void add_folder(const std::string& folder, const Listed& list) {
-    if (is_folder(folder)) add_found(find_resource_files(kind_, {folder}), list.base, list);
+    add_found(find_resource_files(kind_, {folder}, cancel_), list.base, list);
   }
 
   /// The folder `.agents` belongs to no single program.
   void add_shared_skills(const std::string& agents_folder, const Listed& list) {
-    add_found(find_skill_files(join_path(agents_folder, "skills"), PlainSkills::below_top), agents_folder,
-              list);
+    add_found(find_skill_files(join_path(agents_folder, "skills"), PlainSkills::below_top, cancel_),
+              agents_folder, list);
   }
 
   /// Those of the project's folder and of all above it up to the repository's, the nearest first.
@@ -119,9 +120,13 @@ class Finder {
     const auto repository =
         std::ranges::find_if(folders, [](const auto& folder) { return exists(join_path(folder, ".git")); });
     if (repository != folders.end()) folders.erase(repository + 1, folders.end());
-    for (const std::string& folder : folders)
-      if (!same_path(join_path(folder, ".agents/skills"), of_home))
+    const RemoteDisks disks;
+    const bool home_answers = disks.answer(of_home, cancel_);
+    for (const std::string& folder : folders) {
+      const std::string skills = join_path(folder, ".agents/skills");
+      if (disks.answer(skills, cancel_) && !(home_answers && same_path(skills, of_home)))
         add_shared_skills(join_path(folder, ".agents"), of_project);
+    }
   }
 
   static int precedence(const Resource& resource) {
@@ -138,14 +143,16 @@ class Finder {
   const AgentPaths& paths_;
   const std::string& project_;
   const ResourceKind kind_;
+  const CancelToken& cancel_;
   const std::string folder_name_;
   Resources result_;
 };
 
 }  // namespace
 
-Resources find_resources(const AgentPaths& paths, const std::string& project, ResourceKind kind) {
-  return Finder(paths, project, kind).find();
+Resources find_resources(const AgentPaths& paths, const std::string& project, ResourceKind kind,
+                         const CancelToken& cancel) {
+  return Finder(paths, project, kind, cancel).find();
 }
 
 }  // namespace corvid

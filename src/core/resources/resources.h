@@ -30,7 +30,9 @@ struct Resources {
   bool project_trusted = false;
 };
 
-/// Nothing of a project that isn't trusted. Looks at everything anew.
-Resources find_resources(const AgentPaths& paths, const std::string& project, ResourceKind kind);
+/// Nothing of a project that isn't trusted. Looks at everything anew. A search that is cancelled gives what
+/// it has found.
+Resources find_resources(const AgentPaths& paths, const std::string& project, ResourceKind kind,
+                         const CancelToken& cancel = CancelToken::none());
 
 }  // namespace corvid

@@ -73,6 +73,39 @@ JsonObject& skills_of(JsonObject& lock) {
   return skills.get_object();
 }
 
+/// What a SKILL.md may have said before somebody used our switch, which writes its lines anew.
+std::vector<std::string> texts_before_switch(const std::string& text) {
+  std::vector<std::string> texts;
+  for (const bool only_by_user : {false, true}) {
+    std::string lines = set_only_by_user(text, only_by_user);
+    texts.push_back(replace_all(lines, "\n", "\r\n"));
+    texts.push_back(lines);
+    if (!lines.empty()) lines.pop_back();
+    texts.push_back(std::move(lines));
+  }
+  return texts;
+}
+
+/// Whether a skill's folder holds other than what was installed.
+bool was_changed(const std::string& folder, const std::string& installed_hash) {
+  if (hash_skill_folder(folder) == installed_hash) return false;
+  const std::string text = read_file(join_path(folder, "SKILL.md")).value_or("");
+  return std::ranges::none_of(texts_before_switch(text), [&](const std::string& before) {
+    return hash_skill_folder(folder, before) == installed_hash;
+  });
+}
+
+/// Gives a folder the first free name of ".review-old", ".review-old-2" and so on, beside `place`.
+Result<std::string> move_beside(const std::string& folder, const std::string& place) {
+  for (int number = 1;; ++number) {
+    std::string path = join_path(parent_path(place), fmt::format(".{}-old", file_name(place)));
+    if (number > 1) path += fmt::format("-{}", number);
+    const auto moved = rename_to_free_name(folder, path);
+    if (moved) return path;
+    if (moved.error().kind != ErrorKind::exists) return std::unexpected(moved.error());
+  }
+}
+
 /// One skill's folder and its entry, which change together.
 class Installation {
  public:
@@ -84,26 +117,44 @@ class Installation {
 
   const std::string& folder() const { return folder_; }
 
-  Result<> take(const std::string& ready) {
+  /// Gives the path of the old folder when that is kept.
+  Result<std::optional<std::string>> take(const std::string& ready) {
     const bool is_new = !link_info(folder_);
+    std::string old_hash;
     TRY(change_json_file(lock_file_, [&](JsonObject& lock) -> Result<> {
       JsonObject& skills = skills_of(lock);
       if (!is_new && !skills.contains(name_))
         return fail(ErrorKind::exists, "{} was not installed from a repository, and is not replaced",
                     folder_);
+      if (!is_new) old_hash = text_member(skills[name_], "computedHash").value_or("");
       // First of all: a folder without an entry would count as somebody's own if we were killed now.
       if (is_new) skills[name_] = entry_;
       return {};
     }));
-    auto taken = change_places(ready, folder_);
-    if (!taken && is_new) (void)change_entry(nullptr);
-    if (!taken || is_new) return taken;
-    taken = change_entry(&entry_);
-    if (!taken) (void)change_places(ready, folder_);
-    return taken;
+    if (is_new) {
+      const auto taken = change_places(ready, folder_);
+      if (!taken) (void)change_entry(nullptr);
+      TRY(taken);
+      return std::nullopt;
+    }
+    if (!was_changed(folder_, old_hash)) {
+      TRY(update(ready));
+      return std::nullopt;
+    }
+    // The old one comes to lie where the new one was, and is never where it could be removed.
+    const std::string beside = TRY(move_beside(ready, folder_));
+    TRY(update(beside));
+    return beside;
   }
 
  private:
+  Result<> update(const std::string& ready) {
+    TRY(change_places(ready, folder_));
+    auto changed = change_entry(&entry_);
+    if (!changed) (void)change_places(ready, folder_);
+    return changed;
+  }
+
   Result<> change_entry(const Json* entry) {
     TRY(change_json_file(lock_file_, [&](JsonObject& lock) -> Result<> {
       if (entry)
@@ -217,7 +268,7 @@ Result<SkillRecord> install_skill(std::string_view package, const SkillPlace& pl
   const std::string new_file = join_path(ready, "SKILL.md");
   if (is_only_by_user(old_file)) TRY(switch_skill(new_file, /*only_by_user=*/true));
   const bool only_by_user = is_only_by_user(new_file);
-  TRY(installation.take(ready));
+  const auto kept = TRY(installation.take(ready));
 
   return SkillRecord{
       .name = found.name,
@@ -226,6 +277,7 @@ Result<SkillRecord> install_skill(std::string_view package, const SkillPlace& pl
       .only_by_user = only_by_user,
       .source_info = {{"scope", place.scope}},
       .install = origin_of(entry, found.name, place),
+      .kept = kept,
   };
 }
 

@@ -48,7 +48,8 @@ class SkillRepository {
 };
 
 /// The old skill works until the new one has taken its place, and stays when something fails. A folder that
-/// the lock file doesn't know is never replaced. Whether the model may choose the skill stays as it was.
+/// the lock file doesn't know is never replaced. Whether the model may choose the skill stays as it was. An
+/// old folder in which somebody has changed more than that is kept beside the new one.
 Result<SkillRecord> install_skill(std::string_view package, const SkillPlace& place,
                                   const CancelToken& cancel);
 

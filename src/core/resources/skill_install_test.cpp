@@ -48,6 +48,7 @@ TEST_F(SkillInstallTest, IsUpToDateUntilItsSourceChanges) {
     EXPECT_EQ(check(), "update-available");
     const auto updated = install_skill(installed->install->package, place, CancelToken::none());
     ASSERT_TRUE(updated) << updated.error().message;
+    EXPECT_FALSE(updated->kept);
     EXPECT_TRUE(updated->only_by_user);
     EXPECT_EQ(read_file(installed->base_dir + "/more/notes.md"), scope);
     EXPECT_EQ(check(), "up-to-date");
@@ -56,6 +57,28 @@ TEST_F(SkillInstallTest, IsUpToDateUntilItsSourceChanges) {
     commit();
     ASSERT_TRUE(remove_tree(installed->base_dir));
   }
+}
+
+TEST_F(SkillInstallTest, KeepsWhatSomebodyHasChanged) {
+  for (const char* text :
+       {"---\nname: review\ndescription: x\n---\nNo last line break",
+        "---\r\nname: review\r\ndescription: x\r\ndisable-model-invocation: true\r\n---\r\n"}) {
+    write("review/SKILL.md", text);
+    commit();
+    const auto installed = install("review");
+    ASSERT_TRUE(installed) << installed.error().message;
+    ASSERT_TRUE(switch_skill(installed->file_path, !installed->only_by_user));
+    EXPECT_FALSE(install("review")->kept) << text;
+  }
+  for (const char* name : {".review-old", ".review-old-2"}) {
+    ASSERT_TRUE(write_file(skills + "/review/mine.md", name));
+    const auto updated = install("review");
+    ASSERT_TRUE(updated) << updated.error().message;
+    EXPECT_EQ(updated->kept, skills + "/" + name);
+    EXPECT_EQ(read_file(skills + "/" + name + "/mine.md"), name);
+    EXPECT_FALSE(exists(skills + "/review/mine.md"));
+  }
+  EXPECT_EQ(list_skills(paths, project).skills.size(), 1u);
 }
 
 TEST_F(SkillInstallTest, LeavesAloneWhatIsNotItsOwn) {

@@ -23,8 +23,8 @@ constexpr Field skill_list_fields[]{
 };
 constexpr FieldList SkillList::fields = skill_list_fields;
 
-SkillList list_skills(const AgentPaths& paths, const std::string& project) {
-  LoadedSkills loaded = load_skills(paths, project);
+SkillList list_skills(const AgentPaths& paths, const std::string& project, const CancelToken& cancel) {
+  LoadedSkills loaded = load_skills(paths, project, cancel);
   const SkillLock of_project({.scope = "project", .project = project});
   const SkillLock of_user({.scope = "global", .project = project});
   SkillList list{.problems = std::move(loaded.problems), .project_trusted = loaded.project_trusted};

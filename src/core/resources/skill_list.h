@@ -14,6 +14,7 @@ struct SkillRecord {
   bool only_by_user = false;
   JsonObject source_info;
   std::optional<SkillOrigin> install;  // only of those that a lock file knows
+  std::optional<std::string> kept;     // after an update: see install_skill; not in its JSON
   static const FieldList fields;
 };
 
@@ -24,6 +25,7 @@ struct SkillList {
   static const FieldList fields;
 };
 
-SkillList list_skills(const AgentPaths& paths, const std::string& project);
+SkillList list_skills(const AgentPaths& paths, const std::string& project,
+                      const CancelToken& cancel = CancelToken::none());
 
 }  // namespace corvid

@@ -120,7 +120,8 @@ bool is_address(std::string_view source) {
   return source.contains(':') || source.starts_with('/') || source.ends_with(".git");
 }
 
-Result<std::string> hash_skill_folder(const std::string& folder) {
+Result<std::string> hash_skill_folder(const std::string& folder,
+                                      const std::optional<std::string>& skill_text) {
   std::vector<std::string> files;
   TRY(list_files(folder, "", files));
   // Files are told apart by the names that others compute the hash with, too.
@@ -128,7 +129,8 @@ Result<std::string> hash_skill_folder(const std::string& folder) {
   std::ranges::sort(files, {}, shown);
   Sha256 hash;
   for (const std::string& file : files) {
-    const std::string content = TRY(read_file(join_path(folder, file)));
+    const std::string content =
+        skill_text && file == "SKILL.md" ? *skill_text : TRY(read_file(join_path(folder, file)));
     hash.add(shown(file));
     hash.add(std::string_view("\0", 1));
     hash.add(content);

@@ -68,7 +68,9 @@ std::string short_skill_source(std::string_view source);
 /// Whether a source is an address, and not "owner/repository" at the usual host.
 bool is_address(std::string_view source);
 
-/// Of all files below a folder with their names. Links and `.git` don't count.
-Result<std::string> hash_skill_folder(const std::string& folder);
+/// Of all files below a folder with their names. Links and `.git` don't count. `skill_text` takes the place
+/// of what its SKILL.md says.
+Result<std::string> hash_skill_folder(const std::string& folder,
+                                      const std::optional<std::string>& skill_text = std::nullopt);
 
 }  // namespace corvid

@@ -20,7 +20,9 @@ std::string set_only_by_user(std::string_view text, bool only_by_user) {
     if (line.ends_with('\r')) line.remove_suffix(1);
 
   const auto is_marker = [](std::string_view line) { return trim(line) == "---"; };
-  if (lines.empty() || !is_marker(lines[0])) return std::string(text);
+  std::string_view first = lines.empty() ? "" : lines[0];
+  skip_prefix(first, byte_order_mark);
+  if (!is_marker(first)) return std::string(text);
   const auto start = lines.begin() + 1;
   const auto end = std::find_if(start, lines.end(), is_marker);
   if (end == lines.end()) return std::string(text);

@@ -16,6 +16,7 @@ TEST(SkillSwitch, StandsInTheFrontMatterAlone) {
        "---\nname: a\ndisable-model-invocation: true\n---\n"},
       {"---\ndisable-model-invocation: true\n---\ndisable-model-invocation: explained\n", false,
        "---\n---\ndisable-model-invocation: explained\n"},
+      {"\uFEFF---\nname: a\n---\n", true, "\uFEFF---\nname: a\ndisable-model-invocation: true\n---\n"},
       {"Plain text", true, "Plain text"},
       {"---\nnever ends", true, "---\nnever ends"},
       {"", true, ""},

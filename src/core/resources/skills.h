@@ -31,10 +31,12 @@ struct LoadedSkills {
   bool project_trusted = false;
 };
 
-/// What a skill is called by the data that its file begins with, else by its folder.
+/// What a skill is called by the data that its file begins with, else by its folder. Of several plain files
+/// in one folder, the others are called after themselves.
 std::string skill_name(const Json& data, const std::string& path);
 
-/// Never fails: a broken skill costs only itself.
-LoadedSkills load_skills(const AgentPaths& paths, const std::string& project);
+/// Never fails: a broken skill costs only itself. When cancelled, it gives those that it has come to.
+LoadedSkills load_skills(const AgentPaths& paths, const std::string& project,
+                         const CancelToken& cancel = CancelToken::none());
 
 }  // namespace corvid

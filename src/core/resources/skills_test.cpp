@@ -80,6 +80,15 @@ TEST_F(SkillsTest, ABrokenOneCostsOnlyItself) {
   EXPECT_EQ(loaded.problems[2].message, "description is required");
 }
 
+TEST_F(SkillsTest, PlainFilesInOneFolderAllHaveNames) {
+  for (const char* file : {"a.md", "b.md", "c.md", "zebra/SKILL.md"})
+    write_skill(fmt::format("agent/skills/{}", file));
+  write("agent/skills/d.md", "---\nname: c\ndescription: d\n---\n");
+  std::vector<std::string> names;
+  for (const auto& [skill, resource] : load().skills) names.push_back(skill.name);
+  EXPECT_THAT(names, ElementsAre("skills", "c", "zebra", "b"));
+}
+
 TEST_F(SkillsTest, FoldersMayBeListedInsideEachOther) {
   write_skill("listed/sub/one/SKILL.md");
   write_skill("listed/two/SKILL.md");

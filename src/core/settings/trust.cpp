@@ -6,6 +6,7 @@
 #include "core/settings/json_file.h"
 #include "os/file.h"
 #include "os/path.h"
+#include "os/remote_disks.h"
 
 namespace corvid {
 namespace {
@@ -23,11 +24,14 @@ bool has_resources(const std::string& project) {
   if (std::ranges::any_of(project_resources, [&](auto name) { return exists(join_path(config, name)); }))
     return true;
   if (exists(join_path(project, ".agents/agents"))) return true;
-  const auto home = home_dir();
-  const std::string own_skills = home ? absolute_normalized_path(join_path(*home, ".agents/skills")) : "";
+  const std::string home = absolute_normalized_path(home_dir().value_or("/nowhere"));
+  const std::string own_skills = join_path(home, ".agents/skills");
+  const RemoteDisks disks;
   return std::ranges::any_of(folders_upwards(absolute_normalized_path(project)), [&](const auto& folder) {
     const std::string skills = join_path(folder, ".agents/skills");
-    return exists(skills) && absolute_normalized_path(skills) != own_skills;
+    if (skills == own_skills) return false;
+    if (!disks.answer(skills)) return true;  // who knows what lies there
+    return exists(skills) && !(disks.answer(own_skills) && same_path(skills, own_skills));
   });
 }
 

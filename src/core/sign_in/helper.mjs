@@ -85,8 +85,11 @@ const person = {
   prompt: ask,
   notify: (notice) => notices[notice.type] && say(notices[notice.type](notice)),
 };
+// Some providers take this machine's id as a text, others call for it.
+const id = process.env.CORVID_DEVICE_ID;
+const read = () => id;
+const getDeviceId = id ? Object.assign(read, { toString: read, valueOf: read, toJSON: read }) : undefined;
 try {
-  const getDeviceId = () => process.env.CORVID_DEVICE_ID || undefined;
   say({ type: 'success', credential: await login.login(person, { getDeviceId }) });
 } catch (error) {
   say({ type: 'error', message: reason(error) });

@@ -1,10 +1,19 @@
 #include "core/sign_in/sign_in.h"
 
+#include "core/models/account_services.h"
 #include "core/models/providers.h"
 #include "core/sign_in/flows.h"
 
 namespace corvid {
 namespace {
+
+struct OwnFlow {
+  std::string_view provider;
+  SignInFlow flow;
+  Service service;
+};
+constexpr OwnFlow own_flows[] = {{"anthropic", sign_in_with_code, Service::anthropic_login},
+                                 {"github-copilot", sign_in_with_device, Service::github}};
 
 SignIn run_flow(const SignInContext& context,
                 std::function<Result<>(const TellSignInEvent& tell, const CancelToken& cancel)> flow) {
@@ -23,10 +32,14 @@ SignIn run_flow(const SignInContext& context,
 
 }  // namespace
 
+std::string_view missing_for_sign_in(std::string_view provider, bool has_helper) {
+  const auto* own = std::ranges::find(own_flows, provider, &OwnFlow::provider);
+  if (own == std::end(own_flows)) return has_helper ? "" : "nimbo";
+  return client_id(own->service).empty() ? client_id_variable(own->service) : "";
+}
+
 Result<SignIn, SignInRefusal> prepare_sign_in(const SignInContext& context, const std::string& provider) {
-  constexpr std::pair<std::string_view, SignInFlow> own[] = {{"anthropic", sign_in_with_code},
-                                                             {"github-copilot", sign_in_with_device}};
-  for (const auto& [name, flow] : own)
+  for (const auto& [name, flow, service] : own_flows)
     if (provider == name)
       return run_flow(context, [context, flow](const auto& tell, const auto& cancel) {
         return flow(context, tell, cancel);

@@ -41,6 +41,10 @@ struct SignInRefusal {
   std::string message;
 };
 
+/// What is missing for a provider's sign-in: the variable for a client id, or "nimbo", the engine. Empty when
+/// it can begin.
+std::string_view missing_for_sign_in(std::string_view provider, bool has_helper);
+
 /// The sign-in of a provider. What the context refers to must outlive it.
 Result<SignIn, SignInRefusal> prepare_sign_in(const SignInContext& context, const std::string& provider);
 

@@ -96,7 +96,9 @@ std::string switch_text(const std::string& text, bool enabled) {
     lines.emplace_back(line);
   }
   const auto is_fence = [](const std::string& line) { return trim(line) == "---"; };
-  if (!is_fence(lines.front())) return text;
+  std::string first = lines.front();
+  if (first.starts_with(byte_order_mark)) first.erase(0, byte_order_mark.size());
+  if (!is_fence(first)) return text;
   const auto begin = lines.begin() + 1;
   const auto end = std::find_if(begin, lines.end(), is_fence);
   if (end == lines.end()) return text;

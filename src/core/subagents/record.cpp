@@ -15,6 +15,7 @@ namespace {
 constexpr std::string_view descriptor_type = "corvid:subagent";
 constexpr std::string_view status_type = "corvid:subagent-status";
 constexpr std::string_view result_type = "corvid:subagent-result";
+constexpr std::string_view details_kind = "corvid-subagent";
 
 void read_descriptor(const Json& data, SubagentRecord& record) {
   const auto take = [&](std::string_view key, std::string& text) {
@@ -99,10 +100,14 @@ std::string format_subagent_result_text(const SubagentRecord& record) {
 }
 
 JsonObject subagent_details_json(const SubagentRecord& record) {
-  return {{"kind", "corvid-subagent"},          {"sessionId", record.session_id},
-          {"profile", record.profile},          {"description", record.description},
-          {"status", enum_text(record.status)}, {"runInBackground", record.run_in_background},
-          {"createdAt", record.created_at},     {"completedAt", to_json(record.completed_at)},
+  return {{"kind", details_kind},
+          {"sessionId", record.session_id},
+          {"profile", record.profile},
+          {"description", record.description},
+          {"status", enum_text(record.status)},
+          {"runInBackground", record.run_in_background},
+          {"createdAt", record.created_at},
+          {"completedAt", to_json(record.completed_at)},
           {"error", to_json(record.error)}};
 }
 
@@ -122,6 +127,25 @@ SharedMessage subagent_notification(const SubagentRecord& record) {
                     .content = {TextContent{.text = std::move(text)}},
                     .data = Json(subagent_details_json(record)),
                     .timestamp = now_ms()});
+}
+
+std::vector<std::string> awaited_subagents(const SessionStorage& conversation) {
+  std::vector<std::string> awaited;
+  const auto entries = conversation.list_branch_entries({.type = EntryType::message, .forward = true});
+  for (const SharedEntry& entry : entries.value_or(std::vector<SharedEntry>())) {
+    const AgentMessage& message = *entry->as<MessageEntry>()->message;
+    const auto* result = std::get_if<ToolResultMessage>(&message);
+    const auto* report = std::get_if<CustomMessage>(&message);
+    if (report ? report->role != custom_role::subagent_notification : !result || !result->details) continue;
+    const Json& details = report ? *report->data : **result->details;
+    const auto id = text_member(details, "sessionId");
+    if (!id || string_member(details, "kind") != details_kind) continue;
+    std::erase(awaited, *id);
+    const auto status = enum_value<SubagentStatus>(string_member(details, "status").value_or(""));
+    if (status && !is_final(*status) && flag_member(details, "runInBackground") == true)
+      awaited.push_back(*id);
+  }
+  return awaited;
 }
 
 std::optional<std::string> collect_final_text(const std::vector<SharedMessage>& messages) {

@@ -9,6 +9,7 @@
 
 #include "ai/message.h"
 #include "base/record.h"
+#include "harness/session/storage.h"
 
 namespace corvid {
 
@@ -61,6 +62,9 @@ std::string format_subagent_result_text(const SubagentRecord& record);
 JsonObject subagent_details_json(const SubagentRecord& record);
 /// The report to the agent that has asked for the work.
 SharedMessage subagent_notification(const SubagentRecord& record);
+
+/// Those that work in the background for a conversation, as far as it knows: it was told of no result.
+std::vector<std::string> awaited_subagents(const SessionStorage& conversation);
 
 /// What an agent has answered in these messages, without what it said between its tool calls.
 std::optional<std::string> collect_final_text(const std::vector<SharedMessage>& messages);

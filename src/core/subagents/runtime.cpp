@@ -11,6 +11,7 @@
 #include "core/settings/settings.h"
 #include "core/subagents/profiles.h"
 #include "harness/session/file.h"
+#include "os/file_claim.h"
 
 namespace corvid {
 namespace {
@@ -165,7 +166,7 @@ Result<SubagentRecord> Subagents::start(const SubagentRequest& request, const Ca
 
 /// The one that the call names, or that of the conversation.
 std::optional<Model> Subagents::model_for(const SubagentRequest& request) const {
-  const std::string_view named = request.model.value_or("");
+  const std::string named = request.model.value_or("");
   if (const size_t slash = named.find('/'); slash != named.npos)
     if (auto model = find_model(sessions_.paths(), named.substr(0, slash), named.substr(slash + 1)))
       return model;
@@ -303,6 +304,26 @@ void Subagents::report(const SharedRun& run) {
     return {};
   });
   if (!delivered) give_up(delivered.error().message);
+}
+
+std::vector<SharedMessage> Subagents::missed_reports(const SessionPlace& parent,
+                                                     const SessionStorage& conversation) const {
+  std::vector<SharedMessage> reports;
+  for (const std::string& id : awaited_subagents(conversation)) {
+    if (find(id)) continue;
+    auto record = read(id);
+    // Whoever has stopped one needs no report.
+    if (!record || record->parent_session_id != parent.id || record->status == SubagentStatus::aborted)
+      continue;
+    // It may work on in another program.
+    const auto claim =
+        FileClaim::take(record->session_path, std::chrono::milliseconds(0), CancelToken::none());
+    if (!claim) continue;
+    if (record->status == SubagentStatus::interrupted)
+      record->error = "Corvid ended before the work was done";
+    reports.push_back(subagent_notification(*record));
+  }
+  return reports;
 }
 
 void Subagents::mark_result_collected(const std::string& id) {

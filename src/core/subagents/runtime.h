@@ -49,6 +49,11 @@ class Subagents {
   /// The parent has seen the result: it needs no report any more.
   void mark_result_collected(const std::string& id);
 
+  /// Of those that worked in the background when the program ended, or whose report was still on its way. A
+  /// conversation that has heard of it isn't told again.
+  std::vector<SharedMessage> missed_reports(const SessionPlace& parent,
+                                            const SessionStorage& conversation) const;
+
   /// Says something to one that isn't done. Before its task has begun, it follows the task.
   Result<> steer(const std::string& id, const std::string& message);
   /// Ends all that work or wait for that agent. False when there were none.

@@ -173,6 +173,10 @@ class SubagentTools final : public ToolSource {
     return tools;
   }
   bool end_work(const std::string& session_id) const override { return subagents_.end_work_for(session_id); }
+  std::vector<SharedMessage> missed_reports(const SessionPlace& session,
+                                            const SessionStorage& conversation) const override {
+    return subagents_.missed_reports(session, conversation);
+  }
 
  private:
   std::string list_kinds(const std::string& cwd) const {

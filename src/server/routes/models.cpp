@@ -216,9 +216,13 @@ http::Response put_enabled_models(AppState& state, http::Request& request) {
 
 struct RefreshBody {
   std::optional<std::string> provider;
+  bool only = false;  // no other provider's list may change
   static const FieldList fields;
 };
-constexpr Field refresh_body_fields[]{field<&RefreshBody::provider>("provider")};
+constexpr Field refresh_body_fields[]{
+    field<&RefreshBody::provider>("provider"),
+    field<&RefreshBody::only>("only", Presence::defaulted),
+};
 constexpr FieldList RefreshBody::fields = refresh_body_fields;
 
 struct Refreshed {
@@ -249,7 +253,8 @@ http::Response refresh_models(AppState& state, http::Request& request) {
   if (std::getenv("NIMBO_OFFLINE")) return refuse("offline");
 
   std::string provider_failure = "-";
-  if (const std::string provider(trim(body.provider.value_or(""))); !provider.empty()) {
+  const std::string provider(trim(body.provider.value_or("")));
+  if (!provider.empty()) {
     const auto refreshed = refresh_from_provider(state, provider, request.gone);
     if (refreshed) {
       state.model_lists.invalidate();
@@ -266,7 +271,10 @@ http::Response refresh_models(AppState& state, http::Request& request) {
              {{"error", models.error().message}, {"provider", provider_failure}});
     return refuse("runtime");
   }
-  const auto changed = store_imported_models(state.paths, **models);
+  const bool only = body.only && !provider.empty();
+  const CatalogModels own = only ? conversation_models_of(**models, provider) : CatalogModels();
+  if (only && own.empty()) return refuse("unknown-provider");
+  const auto changed = store_imported_models(state.paths, only ? own : **models);
   if (!changed) return internal_error_response(changed.error());
   state.model_lists.invalidate();
   return json_response({{"completed", true}, {"changed", *changed}});
@@ -333,12 +341,14 @@ struct TrialBody {
   std::optional<std::string> provider_name;
   Json provider;
   Json model;
+  bool with_tool = false;  // as the agent's own requests are
   static const FieldList fields;
 };
 constexpr Field trial_body_fields[]{
     field<&TrialBody::provider_name>("providerName"),
     field<&TrialBody::provider>("provider", Presence::defaulted),
     field<&TrialBody::model>("model", Presence::defaulted),
+    field<&TrialBody::with_tool>("withTool", Presence::defaulted),
 };
 constexpr FieldList TrialBody::fields = trial_body_fields;
 
@@ -369,7 +379,7 @@ http::Response test_provider_connection(AppState&, http::Request& request) {
   const auto refuse = [](std::string_view error) { return json_response({{"ok", false}, {"error", error}}); };
   const ProviderConnection connection = trial_connection(body.provider, request.gone);
   if (!connection.key) return refuse(fmt::format("No API key found for \"{}\"", *body.provider_name));
-  const auto test = test_model(connection, *model, request.gone);
+  const auto test = test_model(connection, {.model = *model, .with_tool = body.with_tool}, request.gone);
   return test ? json_response(*test) : refuse(test.error().message);
 }
 

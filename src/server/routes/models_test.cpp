@@ -69,6 +69,7 @@ TEST_F(ModelsRoutesTest, StoreKeysWithoutShowingThem) {
   EXPECT_THAT(providers, HasSubstr(R"({"id":"typesafe","displayName":"TypeSafe","configured":true,)"
                                    R"("modelCount":0,"supportsOAuth":false,"source":"stored"})"));
   EXPECT_THAT(providers, HasSubstr(R"(,"usesCallbackServer":false,"loggedIn":false,"supportsApiKey":true})"));
+  EXPECT_THAT(providers, HasSubstr(R"("github-copilot":"CORVID_GITHUB_CLIENT_ID")"));
   EXPECT_THAT(providers, Not(HasSubstr("top-secret")));
   EXPECT_EQ(ask("POST", "auth/api-key/typesafe", R"({"key": "!exit 1"})"), R"(200 {"ok":true})");
   EXPECT_THAT(ask("GET", "auth/providers"),

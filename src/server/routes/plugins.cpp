@@ -15,7 +15,7 @@ http::Response get_plugins(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<ProjectQuery>(request));
   if (!query.cwd) return json_error_response(400, "cwd required");
   if (!path_str_within_allowed_roots(state.workspace_roots, *query.cwd)) return access_denied();
-  return json_response(list_packages(state.paths, query.cwd));
+  return json_response(list_packages(state.paths, query.cwd, request.gone));
 }
 
 struct PackageToggle {

@@ -6,6 +6,7 @@
 #include "core/models/providers.h"
 #include "core/models/registry.h"
 #include "http/body.h"
+#include "server/engine/runtime.h"
 #include "server/routes/routes.h"
 #include "server/stream/event_stream.h"
 #include "server/stream/login_source.h"
@@ -70,10 +71,16 @@ http::Response list_auth_providers(AppState& state, http::Request& request) {
   const Counts counts = count_models(load_available_models(state.paths));
   const Counts built_in_counts = count_models(builtin_model_catalog());
 
+  const bool has_helper = find_sign_in_helper().has_value();
   JsonArray sign_ins, keys;
+  JsonObject missing;
   for (const ProviderInfo& provider : known_providers()) {
     const bool signs_in = !provider.sign_in_label.empty();
-    if (signs_in) sign_ins.push_back(sign_in_item(provider, credentials));
+    if (signs_in) {
+      sign_ins.push_back(sign_in_item(provider, credentials));
+      const std::string_view what = missing_for_sign_in(provider.id, has_helper);
+      if (!what.empty()) missing[provider.id] = what;
+    }
     const Json* own = own_providers.if_contains(provider.id);
     const bool has_own_key = own && find_member(*own, "apiKey") && !credentials.contains(provider.id);
     if (!provider.accepts_api_key || has_own_key) continue;
@@ -87,7 +94,8 @@ http::Response list_auth_providers(AppState& state, http::Request& request) {
   return json_response({{"providers", sign_ins},
                         {"oauthProviders", sign_ins},
                         {"apiKeyProviders", std::move(keys)},
-                        {"providerNames", to_json(provider_names(counts, own_providers))}});
+                        {"providerNames", to_json(provider_names(counts, own_providers))},
+                        {"missingForSignIn", std::move(missing)}});
 }
 
 struct ApiKeyBody {

@@ -82,8 +82,8 @@ std::shared_ptr<const ModelDef> find_title_model(const AgentPaths& paths,
                                                  const std::optional<ShownModel>& own,
                                                  const CancelToken& cancel) {
   const auto wanted = own ? std::optional(ModelChoice{own->provider, own->model_id}) : default_model(paths);
-  if (!wanted || !model_api_key(paths, wanted->provider, wanted->id, cancel)) return nullptr;
-  return resolve_model_reference(paths, wanted->provider, wanted->id);
+  auto model = wanted ? resolve_model_reference(paths, wanted->provider, wanted->id) : nullptr;
+  return model && model_api_key(paths, to_provider_model(*model), cancel) ? model : nullptr;
 }
 
 Result<SessionTitle> ask_for_title(const AgentPaths& paths, const ModelDef& model,

@@ -10,6 +10,7 @@
 #include "http/query.h"
 #include "os/file.h"
 #include "os/path.h"
+#include "os/remote_disks.h"
 #include "server/routes/routes.h"
 
 namespace corvid::server {
@@ -25,7 +26,7 @@ http::Response get_skills(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<ProjectQuery>(request));
   if (!query.cwd) return json_error_response(400, "cwd required");
   if (!may_use(state, *query.cwd)) return access_denied();
-  return json_response(list_skills(state.paths, *query.cwd));
+  return json_response(list_skills(state.paths, *query.cwd, request.gone));
 }
 
 // What they say, and the switch.
@@ -49,8 +50,9 @@ bool is_near_skills(const AppState& state, const std::string& place,
   const std::string& searched = project ? *project : state.paths.agent_dir;
   for (const Resource& skill : find_resources(state.paths, searched, ResourceKind::skills).found)
     folders.push_back(parent_path(skill.file.place));
+  const RemoteDisks disks;
   return std::ranges::any_of(folders, [&](const std::string& folder) {
-    return path_is_within(place, absolute_normalized_path(folder));
+    return disks.answer(folder) && path_is_within(place, absolute_normalized_path(folder));
   });
 }
 
@@ -195,6 +197,7 @@ http::Response install(AppState& state, std::string_view package, const SkillPla
   if (!skill) return internal_error_response(skill.error());
   JsonObject answer{{"success", true}, {"skill", to_json(*skill)}};
   if (output) answer["output"] = *output;
+  if (skill->kept) answer["kept"] = to_utf8(*skill->kept);
   return json_response(answer);
 }
 
@@ -254,7 +257,7 @@ http::Response check_skills(AppState& state, http::Request& request) {
     return json_error_response(400, "package and scope must be provided together");
 
   std::vector<SkillOrigin> wanted;
-  for (SkillRecord& skill : list_skills(state.paths, *body.cwd).skills)
+  for (SkillRecord& skill : list_skills(state.paths, *body.cwd, request.gone).skills)
     if (skill.install &&
         (!has_package || (skill.install->package == body.package && skill.install->scope == body.scope)))
       wanted.push_back(*std::move(skill.install));

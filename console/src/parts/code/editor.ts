@@ -30,6 +30,7 @@ import {
 } from '@codemirror/state';
 import { Decoration, drawSelection, EditorView, highlightActiveLine, keymap, lineNumbers } from '@codemirror/view';
 import { tags } from '@lezer/highlight';
+import { hint } from '../../commands.svelte';
 import { preferences, t } from '../../stores/preferences.svelte';
 import { compare } from './compare';
 import { phrases } from './texts';
@@ -69,7 +70,7 @@ const colors = HighlightStyle.define([
     tag: [tags.typeName, tags.className, tags.tagName, tags.function(tags.variableName), tags.propertyName],
     color: 'var(--code-name)',
   },
-  { tag: [tags.comment, tags.quote], color: 'var(--text-quiet)' },
+  { tag: [tags.comment, tags.quote], color: 'var(--code-comment)' },
   { tag: [tags.heading, tags.strong], fontWeight: '600' },
   { tag: tags.emphasis, fontStyle: 'italic' },
   { tag: [tags.link, tags.url], color: 'var(--accent)' },
@@ -208,6 +209,8 @@ export class CodeEditor {
         ],
       }),
     });
+    // Whoever gives the keyboard to the editor finds this first, where keys do nothing.
+    this.view.scrollDOM.addEventListener('focus', () => this.view.focus());
     // Most of it is what a page has.
     const name = (path.split('/').at(-1) ?? path).replace(/\.svelte$/, '.html');
     void LanguageDescription.matchFilename(languages, name)
@@ -319,7 +322,7 @@ function putBackButton(kind: 'reject' | 'accept', act: (event: MouseEvent) => vo
   const button = document.createElement('button');
   button.hidden = kind === 'accept';
   button.textContent = t('putBack');
-  button.title = `${t('putBack')} (Alt+U)`;
+  button.title = hint({ name: 'putBack', key: 'Alt+U', run() {} });
   // By keyboard it is done at the cursor, and Tab leads on.
   button.tabIndex = -1;
   button.onmousedown = (event) => event.preventDefault();

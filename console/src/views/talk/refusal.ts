@@ -5,7 +5,7 @@ import { modelKey, models } from '../../stores/models.svelte';
 import { t } from '../../stores/preferences.svelte';
 import type { Text } from '../../texts';
 
-type Reason = 'quota' | 'key' | 'busy' | 'model' | 'line';
+type Reason = 'quota' | 'key' | 'busy' | 'model' | 'line' | 'login';
 
 const texts: Record<Reason, Text> = {
   quota: ['Your quota at {0} is used up.', '{0} 的额度已用完。', '{0} 的額度已用完。'],
@@ -13,6 +13,11 @@ const texts: Record<Reason, Text> = {
   busy: ['{0} has too many requests right now.', '{0} 当前请求过多。', '{0} 目前請求過多。'],
   model: ["{0} doesn't have this model.", '{0} 没有这个模型。', '{0} 沒有這個模型。'],
   line: ["Can't reach {0}. Are you online?", '无法连接 {0}。网络正常吗？', '無法連線到 {0}。網路正常嗎？'],
+  login: [
+    'This login works with the external engine only. Choose another model, or add a key of {0}.',
+    '此登录仅适用于外部引擎。请选择其他模型，或添加 {0} 的密钥。',
+    '此登入僅適用於外部引擎。請選擇其他模型，或新增 {0} 的金鑰。',
+  ],
 };
 
 const usedUp = /insufficient_quota|quota exceeded|usage ?limit|available balance|out of budget|billing|credit balance/i;
@@ -26,6 +31,7 @@ export function reasonFor(error: string): Reason | null {
   if (status === 401 || status === 403) return 'key';
   if (status === 429) return 'busy';
   if (unknownModel.test(error) || (status === 404 && /model/i.test(error))) return 'model';
+  if (error.includes('login works in the external engine only')) return 'login';
   return error.startsWith('http error: http transport error') ? 'line' : null;
 }
 

@@ -1,7 +1,7 @@
 // Which steps of a run fold into one line: those that went well and follow each other without a word.
 import type { ToolCallBlock } from '../../api/types';
 import type { Conversation } from '../../stores/conversation.svelte';
-import type { Entry, ToolRun } from '../../stores/transcript.svelte';
+import { blocksOf, type Entry, type ToolRun } from '../../stores/transcript.svelte';
 import { isOver } from './tools/cards';
 
 export interface Step {
@@ -43,6 +43,9 @@ const hasNews = ({ message, calls, isLost }: Entry) =>
   calls.length === 0 ||
   message.stopReason === 'aborted' ||
   Boolean(message.errorMessage || message.transcriptNotices?.length);
+
+const hasOpenThinking = ({ key, message }: Entry, opened: ReadonlySet<string>) =>
+  blocksOf(message).some(({ type }, index) => type === 'thinking' && opened.has(`${key}:${index}`));
 
 /** Folds what stands before `open`, but for what somebody has opened, or looks for. */
 export function rowsOf(
@@ -101,6 +104,7 @@ function fold(
     if (isOpen || wanted(entry)) return [row];
     const gone = entry.calls.filter((call) => over.has(call) && !opened.has(`${entry.key}:${call.id}`));
     row.folded = new Set(gone.map(({ id }) => id));
-    return index > 0 && gone.length === entry.calls.length && !hasNews(entry) ? [] : [row];
+    const isGone = index > 0 && gone.length === entry.calls.length && !hasNews(entry) && !hasOpenThinking(entry, opened);
+    return isGone ? [] : [row];
   });
 }

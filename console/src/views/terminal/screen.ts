@@ -5,6 +5,7 @@ import { WebLinksAddon } from '@xterm/addon-web-links';
 import { Terminal, type ITheme } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import { stream } from '../../api/stream';
+import { hasAlt } from '../../commands.svelte';
 import { keep, t } from '../../stores/preferences.svelte';
 import { sizeOf } from './terminals.svelte';
 import { texts } from './texts';
@@ -215,7 +216,7 @@ export class Screen {
       event.preventDefault();
       void navigator.clipboard?.writeText(this.terminal.getSelection());
     }
-    const isBack = event.altKey && event.code === 'KeyM';
+    const isBack = hasAlt(event) && event.code === 'KeyM';
     return !isCopy && !isBack && !event.isComposing;
   }
 
