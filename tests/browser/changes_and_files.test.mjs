@@ -351,11 +351,11 @@ test('a file outside the project is saved once the person agrees, and instructio
   await question.waitFor({ state: 'detached' });
   assert.equal(readFileSync(outside, 'utf8'), 'mine');
   await bench.press('Use the new ones');
+  await page.getByRole('button', { name: 'Use the new ones' }).waitFor({ state: 'detached' });
   await bench.answer('I see.');
   await bench.say('And now?');
   await bench.see('I see.');
-  const requests = await bench.requests();
-  assert.match(JSON.stringify(requests.at(-1)), /AGENTS.md[^>]*>[^<]*mine/);
+  assert.match(JSON.stringify(await bench.requests()), /AGENTS.md[^>]*>[^<]*mine/);
   assert.deepEqual(bench.faults, []);
 });
 

@@ -173,7 +173,9 @@ test('an odd message of another program hides none of the others', async (t) => 
     { role: 'user', content: 'The last' },
   ];
   const unexpected = { role: 'assistant', content: 'Its notice is none', transcriptNotices: [null] };
+  let says;
   const prepare = (places) => {
+    says = (text) => writeSession(places, 'odd', [...messages, { role: 'user', content: text }]);
     writeSession(places, 'odd', messages);
     writeSession(places, 'worse', [messages[0], unexpected, ...messages.slice(1)]);
   };
@@ -186,6 +188,9 @@ test('an odd message of another program hides none of the others', async (t) => 
   };
   await page.goto(bench.url + 'sessions/odd');
   await seeAll();
+  says('Said there');
+  await page.evaluate(() => dispatchEvent(new Event('focus'))); // somebody comes back to this window
+  await log.getByText('Said there').waitFor();
   assert.deepEqual(faults, []);
 
   // What nobody has thought of takes only its own place.

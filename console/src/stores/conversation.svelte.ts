@@ -61,8 +61,12 @@ export class Conversation {
   /** An agent that nobody uses is closed after a while, together with what waits for it. */
   private readonly renewal = setInterval(() => void api.renewLease(this.id).catch(() => {}), 60_000);
 
+  /** Another program may have worked here while the person was there. */
+  private readonly lookAgain = () => void (this.isRunning || this.readPage(false));
+
   constructor(readonly id: string) {
     this.branches = new Branches(id);
+    addEventListener('focus', this.lookAgain);
     // What there is to read comes first: the agent takes longer to wake.
     this.joined = this.attempt(() => this.readNewest(false, 10)).then(() => this.join());
     void this.joined.then(() => this.read());
@@ -97,6 +101,7 @@ export class Conversation {
   close(): void {
     this.hasLeft = true;
     clearInterval(this.renewal);
+    removeEventListener('focus', this.lookAgain);
     this.leave();
   }
 
