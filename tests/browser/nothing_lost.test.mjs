@@ -124,6 +124,14 @@ test('a message counts once, wherever the line breaks on its way', async (t) => 
   await see('Three.');
   assert.equal((await bench.requests()).length, 4);
   assert.equal(await message.inputValue(), '');
+
+  await hold(page, '**/api/agent/*', (request) => isCommand(request, 'prompt'));
+  await bench.answer('Four.');
+  await say('Four?');
+  await see('Four.');
+  await page.reload(); // before the answer to the request
+  await see('Four.');
+  await page.waitForFunction(() => document.querySelector('#message')?.value === '');
   assert.deepEqual(bench.faults, []);
 });
 
