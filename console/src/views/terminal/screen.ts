@@ -6,6 +6,7 @@ import { Terminal, type ITheme } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import { stream } from '../../api/stream';
 import { hasAlt } from '../../commands.svelte';
+import { copy } from '../../copy';
 import { keep, t } from '../../stores/preferences.svelte';
 import { sizeOf } from './terminals.svelte';
 import { texts } from './texts';
@@ -214,7 +215,7 @@ export class Screen {
     // The copying key of other terminals, which browsers don't know as one.
     if (isCopy && event.shiftKey && event.type === 'keydown') {
       event.preventDefault();
-      void navigator.clipboard?.writeText(this.terminal.getSelection());
+      void copy(this.terminal.getSelection());
     }
     const isBack = hasAlt(event) && event.code === 'KeyM';
     return !isCopy && !isBack && !event.isComposing;
