@@ -103,6 +103,14 @@ std::string take(char* text) {
   return text ? text : "";
 }
 
+std::string text_of(AtspiAccessible* found) {
+  AtspiText* text = atspi_accessible_get_text_iface(found);
+  if (!text) return "";
+  const std::string all = take(atspi_text_get_text(text, 0, -1, nullptr));
+  g_object_unref(text);
+  return all;
+}
+
 }  // namespace
 
 void prepare_desktop() {
@@ -136,6 +144,7 @@ WindowProgram::WindowProgram(const WindowProgramOptions& options) : impl_(std::m
   write_file(home() + "/.local/share/app.corvid.Corvid/desktop.toml", fmt::format("port = {}\n", port()))
       .value();
   impl_->environment = clean_environment(home(), options.environment);
+  for (const auto& [name, content] : options.files) write_file(home() + "/" + name, content).value();
   for (const char* name : {"DISPLAY", "DBUS_SESSION_BUS_ADDRESS", "XDG_RUNTIME_DIR"})
     impl_->environment.emplace(name, getenv(name));
   start();
@@ -187,11 +196,7 @@ void WindowProgram::write_server(const std::string& script) const {
 std::string visible_text() {
   std::string all;
   look([&](AtspiAccessible* found) {
-    all += take(atspi_accessible_get_name(found, nullptr)) + "\n";
-    if (AtspiText* text = atspi_accessible_get_text_iface(found)) {
-      all += take(atspi_text_get_text(text, 0, -1, nullptr)) + "\n";
-      g_object_unref(text);
-    }
+    all += take(atspi_accessible_get_name(found, nullptr)) + "\n" + text_of(found) + "\n";
     return false;
   });
   return all;
@@ -213,6 +218,62 @@ void press(const std::string& button) {
       return done;
     });
   })) << button;
+}
+
+namespace {
+
+/// The middle of what has a name that begins so, as xdotool takes it. Empty while it can't be seen.
+std::string place_of(const std::string& name) {
+  std::string place;
+  look([&](AtspiAccessible* found) {
+    if (!take(atspi_accessible_get_name(found, nullptr)).starts_with(name)) return false;
+    AtspiComponent* component = atspi_accessible_get_component_iface(found);
+    if (!component) return false;
+    const std::unique_ptr<AtspiRect, decltype(&g_free)> area(
+        atspi_component_get_extents(component, ATSPI_COORD_TYPE_SCREEN, nullptr), g_free);
+    g_object_unref(component);
+    if (area && area->width > 0 && area->height > 0)
+      place = fmt::format("{} {}", area->x + area->width / 2, area->y + area->height / 2);
+    return !place.empty();
+  });
+  return place;
+}
+
+std::string wait_for_place(const std::string& name) {
+  std::string place;
+  EXPECT_TRUE(comes_true([&] { return !(place = place_of(name)).empty(); })) << name << "\n"
+                                                                             << visible_text();
+  return place;
+}
+
+}  // namespace
+
+void click(const std::string& name) {
+  x11("xdotool mousemove " + wait_for_place(name) + " click 1");
+}
+
+void drag(const std::string& name, const std::string& to_name) {
+  const std::string from = place_of(name), to = place_of(to_name);
+  if (from.empty() || to.empty()) return;
+  x11("xdotool mousemove " + from +
+      " mousedown 1 sleep 0.1 mousemove_relative 5 5 sleep 0.1 "
+      "mousemove_relative 5 5 sleep 0.2 mousemove " +
+      to + " sleep 0.1 mousemove_relative 1 1 sleep 0.3 mouseup 1");
+}
+
+bool is_focused(const std::string& name) {
+  return look([&](AtspiAccessible* found) {
+    if (take(atspi_accessible_get_name(found, nullptr)) != name) return false;
+    AtspiStateSet* states = atspi_accessible_get_state_set(found);
+    const bool focused = atspi_state_set_contains(states, ATSPI_STATE_FOCUSED);
+    g_object_unref(states);
+    return focused;
+  });
+}
+
+std::shared_ptr<void> open_file_manager(const std::string& file) {
+  const std::string program = parent_path(absolute_normalized_path("/proc/self/exe")) + "/file-manager";
+  return std::make_shared<Background>(ProcessCommand{.program = program, .arguments = {file}});
 }
 
 bool comes_true(const std::function<bool()>& condition) {

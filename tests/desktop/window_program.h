@@ -5,6 +5,7 @@
 #include <signal.h>
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -20,6 +21,7 @@ struct WindowProgramOptions {
   std::vector<std::string> command = {};  // in place of `corvid-app`
   std::string server = {};  // a shell script in place of the real one; its second word is the port
   Environment environment = {};
+  std::map<std::string, std::string> files = {};  // that it finds in its home
 };
 
 /// `corvid-app` with a home and a port of its own.
@@ -51,8 +53,18 @@ std::string visible_text();
 /// Waits for a text, and fails the test when it doesn't come.
 void expect_to_read(const std::string& text);
 void press(const std::string& button);
+/// With the mouse, on whatever has this name.
+void click(const std::string& name);
+/// Once. It may be let go before the window has understood, as by a hasty hand.
+void drag(const std::string& name, const std::string& to_name);
+/// Whether it has the keyboard.
+bool is_focused(const std::string& name);
 /// Waits until a condition holds. False when that takes too long.
 bool comes_true(const std::function<bool()>& condition);
+
+/// A window of this name, out of which a file can be dragged. Until the result is gone.
+std::shared_ptr<void> open_file_manager(const std::string& file);
+constexpr const char* file_manager = "File manager";
 
 /// Runs `xdotool` or `wmctrl` as a shell would, and returns what it prints.
 std::string x11(const std::string& command);

@@ -1,16 +1,22 @@
 // The window program on a real desktop: what its parts decide is tested beside them.
 #include <gmock/gmock.h>
 
+#include "base/json.h"
 #include "base/queue.h"
+#include "base/text.h"
 #include "desktop/window_program.h"
 #include "http/client.h"
 #include "http/server.h"
 #include "os/file.h"
+#include "os/temporary_folder.h"
 
 namespace corvid::test {
 namespace {
 
 using namespace std::chrono_literals;
+
+constexpr const char* dot =
+    "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 
 std::string get(const WindowProgram& program, const std::string& path) {
   auto answer =
@@ -18,10 +24,13 @@ std::string get(const WindowProgram& program, const std::string& path) {
   return answer ? answer->read_all(SIZE_MAX).value_or("") : "";
 }
 
+bool in_front() {
+  return x11("xdotool getactivewindow getwindowgeometry").contains("1280x840");
+}
+
 TEST(DesktopWindow, ComesToTheFrontAndBackFromACrashAndEndsWithItsServer) {
   WindowProgram program;
   const auto console_lives = [&] { return get(program, "/api/desktop/alive").contains(R"("alive":true)"); };
-  const auto in_front = [] { return x11("xdotool getactivewindow getwindowgeometry").contains("1280x840"); };
   ASSERT_TRUE(comes_true(console_lives));
   ASSERT_TRUE(comes_true(in_front));
 
@@ -48,6 +57,37 @@ TEST(DesktopWindow, SaysWhatIsWrongAndTriesAgain) {
   program.write_server("echo corvid: bind-failed kind=permission-denied addr=127.0.0.1:$port; cat");
   press("重試");
   expect_to_read("沒有權限使用該連接埠");
+}
+
+TEST(DesktopWindow, TakesWhatPeopleTypeAndDrag) {
+  const TemporaryFolder project;
+  write_file(project / "notes.txt", "").value();
+  create_folders(project / "inner").value();
+  write_file(project / "dot.png", base64_decode(dot).value()).value();
+  const Json header{
+      {"type", "session"}, {"id", "a"}, {"timestamp", "2025-03-04T10:20:30.456Z"}, {"cwd", project.path()}};
+  const WindowProgram program({.files = {{".nimbo/agent/sessions/a/a.jsonl", write_json(header) + R"(
+{"type":"message","id":"1","parentId":null,"message":{"role":"user","content":"First words"}}
+)"}}});
+  ASSERT_TRUE(comes_true(in_front));
+  click("First words");
+
+  click("Terminal");
+  EXPECT_TRUE(comes_true([] { return is_focused("Terminal input"); }));
+  x11("xdotool type 'touch typed\n'");
+  EXPECT_TRUE(comes_true([&] { return exists(project / "typed"); }));
+
+  click("Files");
+  EXPECT_TRUE(comes_true([&] {
+    drag("notes.txt", "inner");
+    return exists(project / "inner/notes.txt");
+  }));
+
+  const auto manager = open_file_manager(project / "dot.png");
+  EXPECT_TRUE(comes_true([&] {
+    drag(file_manager, "inner");
+    return exists(project / "inner/dot.png");
+  }));
 }
 
 // Each window tells its size, downloads a file of the same name and one that is refused, and the first also
