@@ -35,7 +35,7 @@ export function focusWhenThere(find: () => HTMLElement | null | undefined): () =
     found?.scrollIntoView({ block: 'nearest' });
     found?.focus({ preventScroll: true });
   }
-  observer.observe(document.body, { childList: true, subtree: true, attributes: true, attributeFilter: ['disabled', 'style', 'data-first'] });
+  observer.observe(document.body, { childList: true, subtree: true, attributes: true, attributeFilter: ['disabled', 'style', 'data-first', 'data-text'] });
   look();
   return stop;
 }

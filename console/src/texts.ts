@@ -142,6 +142,7 @@ export const texts = {
   tryAgain: ['Try again', '重试', '重試'],
   answerLost: ['This question has no answer.', '这个问题没有得到回答。', '這個問題沒有得到回答。'],
   answerBroken: ['The answer was cut off.', '回答中断了。', '回答中斷了。'],
+  reportsLost: ['The sub-agents were cut off.', '子智能体的工作中断了。', '子代理程式的工作中斷了。'],
   askAgain: ['Ask again', '再问一次', '再問一次'],
   dismiss: ['Not now', '暂不', '暫不'],
   goOnText: ['Please go on.', '请继续。', '請繼續。'],

@@ -125,11 +125,24 @@ constexpr unsigned folder_mode(unsigned file_mode) {
 }
 static_assert(folder_mode(secret_mode) == secret_folder_mode);
 
+// A full disk is to be noticed while the old content is still there. Where a file system can't tell, writing
+// will.
+Result<> make_room(const OpenFile& file, size_t size) {
+  if (::fallocate(file.descriptor.get(), 0, 0, static_cast<off_t>(size)) == 0) return {};
+  const int error = errno;
+  if (error != ENOSPC && error != EDQUOT && error != EFBIG) return {};
+  (void)!::ftruncate(file.descriptor.get(), static_cast<off_t>(file.size));
+  return fail_system(error);
+}
+
 // For a folder that takes no new files, and for a file that is a mount point, has other names or isn't ours.
 Result<> overwrite_file(const std::string& path, std::string_view content) {
-  const OpenFile file = TRY(open_regular(path, O_WRONLY | O_TRUNC));
+  const OpenFile file = TRY(open_regular(path, O_WRONLY));
+  TRY(make_room(file, content.size()));
   TRY(write_all(file.descriptor, content));
-  if (::fsync(file.descriptor.get()) != 0) return fail_system();
+  const int descriptor = file.descriptor.get();
+  if (::ftruncate(descriptor, static_cast<off_t>(content.size())) != 0 || ::fsync(descriptor) != 0)
+    return fail_system();
   return {};
 }
 

@@ -54,6 +54,13 @@ TEST(File, WritingKeepsOtherNamesAndAttributes) {
   ASSERT_EQ(::link(path.c_str(), other.c_str()), 0);
   ASSERT_TRUE(write_file(path, "for both"));
   EXPECT_EQ(read_file(other), "for both");
+  {
+    const FullDisk full(10);
+    EXPECT_FALSE(write_file(path, "too long for the disk"));
+  }
+  EXPECT_EQ(read_file(other), "for both");
+  ASSERT_TRUE(write_file(path, "short"));
+  EXPECT_EQ(read_file(other), "short");
 }
 
 TEST(File, WritingLeavesTheFilesOfOthersTheirs) {

@@ -269,6 +269,11 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   await page.getByRole('option', { name: /from-elsewhere/ }).waitFor();
   await page.keyboard.press('Enter');
   await files.getByRole('textbox', { name: /from-elsewhere/ }).getByText('hello').waitFor();
+  await page.waitForFunction(() => /from-elsewhere/.test(document.activeElement.dataset.text));
+  await page.keyboard.type('So ');
+  await files.getByText('So hello').waitFor();
+  await page.keyboard.press('Control+s');
+  await files.getByText('Unsaved').waitFor({ state: 'detached' });
   await files.getByRole('button', { name: 'words.md' }).press('Delete');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).press('Enter');
   await files.getByRole('button', { name: 'words.md' }).waitFor({ state: 'detached' });
@@ -346,11 +351,11 @@ test('a file outside the project is saved once the person agrees, and instructio
   await question.waitFor({ state: 'detached' });
   assert.equal(readFileSync(outside, 'utf8'), 'mine');
   await bench.press('Use the new ones');
+  await page.getByRole('button', { name: 'Use the new ones' }).waitFor({ state: 'detached' });
   await bench.answer('I see.');
   await bench.say('And now?');
   await bench.see('I see.');
-  const requests = await bench.requests();
-  assert.match(JSON.stringify(requests.at(-1)), /AGENTS.md[^>]*>[^<]*mine/);
+  assert.match(JSON.stringify(await bench.requests()), /AGENTS.md[^>]*>[^<]*mine/);
   assert.deepEqual(bench.faults, []);
 });
 

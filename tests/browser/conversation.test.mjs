@@ -372,6 +372,25 @@ test('a task that a crash has broken off is told from one that somebody has stop
   await page.reload();
   await see('Stopped');
   assert.equal(await page.getByText('The answer was cut off.').count(), 0);
+
+  // Nobody would write the reports that an agent waits for, which has said its last word.
+  await page.request.put(bench.url + 'api/subagents/settings', { data: { enabled: true } });
+  const task = { prompt: 'Look', description: 'Look around', run_in_background: true };
+  const untilAsked = { command: 'until [ -e asked ]; do sleep 0.05; done' };
+  const calls = { parts: [{ call: 'subagent', arguments: task }, { call: 'bash', arguments: untilAsked }] };
+  await ask('/script', [calls, endless, { parts: [{ say: 'I wait for the report.' }] }, { parts: [{ say: 'I look myself.' }] }]);
+  const asked = (await bench.requests()).length;
+  await bench.begin('Hand it on');
+  while ((await bench.requests()).length < asked + 2);
+  writeFileSync(join(bench.project, 'asked'), '');
+  await see('I wait for the report.');
+  await bench.stop('SIGKILL');
+  await bench.restart();
+  await see('The sub-agents were cut off.');
+  await press('Go on');
+  await see('I look myself.');
+  await page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' });
+  assert.equal(await page.getByText('The sub-agents were cut off.').count(), 0);
   assert.deepEqual(bench.faults, []);
 });
 

@@ -1,5 +1,6 @@
 // The frame around the talk: what stands open, the box, the keyboard, a phone, and those who see or hear otherwise.
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
@@ -30,6 +31,10 @@ test('what stands open is in the address, and each folder finds its pane as it w
   await pane.waitFor({ state: 'detached' });
   await page.goBack();
   await pane.waitFor();
+  await page.setViewportSize({ width: 900, height: 700 }); // the pane lies over the talk now
+  await page.keyboard.press('Alt+m');
+  await pane.waitFor({ state: 'detached' });
+  await page.waitForFunction(() => document.activeElement.id === 'message');
   assert.deepEqual(bench.faults, []);
 });
 
@@ -188,13 +193,19 @@ test('screen readers and weak eyes find nothing amiss in any view', async (t) =>
   };
   await ask('/script', [
     { parts: [{ say: 'I **look**.' }, { call: 'bash', arguments: { command: 'false' } }] },
-    { parts: [{ say: '| a | b |\n|---|---|\n| 1 | 2 |\n\n- [x] done in `src/a.ts`' }] },
+    { parts: [{ say: `| a | b |\n|---|---|\n| 1 | ${'wide'.repeat(60)} |\n\n- [x] done in \`src/a.ts\`` }] },
   ]);
   await bench.begin('Look at it');
   await see('done in');
   await look('talk');
-  writeFileSync(join(bench.project, 'new.ts'), 'export const a = 1;\n');
+  const git = (...options) => execFileSync('git', ['-C', bench.project, '-c', 'user.name=A', '-c', 'user.email=a@b', ...options]);
+  git('init', '-q');
+  writeFileSync(join(bench.project, 'new.ts'), "export const a = 1; // one\nconst b = 'one';\n");
+  git('add', '.');
+  git('commit', '-qm', 'Begin');
+  writeFileSync(join(bench.project, 'new.ts'), "import const a = 2; // two\nconst b = 'two';\n");
   await page.keyboard.press('Alt+c');
+  await page.getByRole('textbox', { name: /new.ts/ }).getByText('// two').waitFor();
   await look('changes');
   await page.keyboard.press('Alt+l');
   await page.getByRole('region', { name: 'Files' }).getByRole('button', { name: 'new.ts' }).click();

@@ -39,6 +39,11 @@ test('a picture that the server makes smaller leaves its message as it was', asy
 
   await ask('/script', { parts: [{ say: 'It is a line. '.repeat(9) }, { silence: true }] });
   await attach();
+  await page.getByRole('link', { name: 'New session', exact: true }).click();
+  await page.getByLabel('Folder').waitFor();
+  assert.equal(await page.getByRole('button', { name: 'Remove' }).count(), 0);
+  await page.goBack();
+  await page.getByRole('button', { name: 'Remove' }).waitFor();
   await say('What is this?');
   await see('It is a line.');
   assert.equal(await page.getByRole('log').getByText('What is this?').count(), 1);
@@ -102,6 +107,7 @@ test('a message counts once, wherever the line breaks on its way', async (t) => 
   t.after(bench.close);
   const { page, ask, see, say, message } = bench;
   await ask('/script', ['Good morning.', 'One.', 'Two.', 'Three.'].map((text) => ({ parts: [{ say: text }] })));
+  await page.route('**/api/agent/new', (route) => route.abort(), { times: 1 });
   await bench.begin('Hello');
   await see('Good morning.');
   const breaks = [() => {}, (route) => route.fetch()]; // before the server has it, and before its answer is back
@@ -118,6 +124,14 @@ test('a message counts once, wherever the line breaks on its way', async (t) => 
   await see('Three.');
   assert.equal((await bench.requests()).length, 4);
   assert.equal(await message.inputValue(), '');
+
+  await hold(page, '**/api/agent/*', (request) => isCommand(request, 'prompt'));
+  await bench.answer('Four.');
+  await say('Four?');
+  await see('Four.');
+  await page.reload(); // before the answer to the request
+  await see('Four.');
+  await page.waitForFunction(() => document.querySelector('#message')?.value === '');
   assert.deepEqual(bench.faults, []);
 });
 
@@ -159,7 +173,9 @@ test('an odd message of another program hides none of the others', async (t) => 
     { role: 'user', content: 'The last' },
   ];
   const unexpected = { role: 'assistant', content: 'Its notice is none', transcriptNotices: [null] };
+  let says;
   const prepare = (places) => {
+    says = (text) => writeSession(places, 'odd', [...messages, { role: 'user', content: text }]);
     writeSession(places, 'odd', messages);
     writeSession(places, 'worse', [messages[0], unexpected, ...messages.slice(1)]);
   };
@@ -172,6 +188,9 @@ test('an odd message of another program hides none of the others', async (t) => 
   };
   await page.goto(bench.url + 'sessions/odd');
   await seeAll();
+  says('Said there');
+  await page.evaluate(() => dispatchEvent(new Event('focus'))); // somebody comes back to this window
+  await log.getByText('Said there').waitFor();
   assert.deepEqual(faults, []);
 
   // What nobody has thought of takes only its own place.

@@ -60,7 +60,23 @@ export class ApiError extends Error {
 }
 
 /** The server may have heard what was asked, or not. */
-export class Unanswered extends Error {}
+class Unanswered extends Error {}
+
+export const isUnanswered = (error: unknown) =>
+  // So says what stands before the server when it can't be reached.
+  error instanceof Unanswered || (error instanceof ApiError && error.status > 501);
+
+/** Asks until there is an answer. */
+export async function insist<T>(ask: () => Promise<T>): Promise<T> {
+  for (;;) {
+    try {
+      return await ask();
+    } catch (error) {
+      if (!isUnanswered(error)) throw error;
+    }
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+  }
+}
 
 /** Names something that must count once, also when it is asked for again. */
 export const newId = () =>

@@ -1,5 +1,5 @@
 // One session: its transcript, its agent, and what is asked of both.
-import { api, ApiError, newId, Unanswered, words } from '../api/client';
+import { api, ApiError, isUnanswered, newId, words } from '../api/client';
 import { stream } from '../api/stream';
 import type { AgentEvent, AgentState, McpStanding, Message, Question, SessionContext } from '../api/types';
 import { Branches, endOf, type Place } from './branches.svelte';
@@ -61,8 +61,12 @@ export class Conversation {
   /** An agent that nobody uses is closed after a while, together with what waits for it. */
   private readonly renewal = setInterval(() => void api.renewLease(this.id).catch(() => {}), 60_000);
 
+  /** Another program may have worked here while the person was there. */
+  private readonly lookAgain = () => void (this.isRunning || this.readPage(false));
+
   constructor(readonly id: string) {
     this.branches = new Branches(id);
+    addEventListener('focus', this.lookAgain);
     // What there is to read comes first: the agent takes longer to wake.
     this.joined = this.attempt(() => this.readNewest(false, 10)).then(() => this.join());
     void this.joined.then(() => this.read());
@@ -97,6 +101,7 @@ export class Conversation {
   close(): void {
     this.hasLeft = true;
     clearInterval(this.renewal);
+    removeEventListener('focus', this.lookAgain);
     this.leave();
   }
 
@@ -413,9 +418,7 @@ export class Conversation {
       try {
         return await api.command<T>(this.id, { type, ...members }, name);
       } catch (error) {
-        // So says what stands before the server when it can't be reached.
-        const isUnanswered = error instanceof Unanswered || (error instanceof ApiError && error.status > 501);
-        if (!isUnanswered) throw error;
+        if (!isUnanswered(error)) throw error;
       }
       await new Promise((resolve) => setTimeout(resolve, 1000));
       // One that has started anew since doesn't know what it has done before.

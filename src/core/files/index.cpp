@@ -199,7 +199,8 @@ std::vector<std::string> best_matches(const std::string& folder, const FileNames
   std::vector<std::string> best = find({Word(query)});
   if (!best.empty()) return best;
   std::vector<Word> words;
-  for (const std::string_view word : split(collapse_whitespace(query), ' ')) words.emplace_back(word);
+  const std::string apart = collapse_whitespace(query);
+  for (const std::string_view word : split(apart, ' ')) words.emplace_back(word);
   return find(words);
 }
 

@@ -166,7 +166,7 @@ Result<SubagentRecord> Subagents::start(const SubagentRequest& request, const Ca
 
 /// The one that the call names, or that of the conversation.
 std::optional<Model> Subagents::model_for(const SubagentRequest& request) const {
-  const std::string_view named = request.model.value_or("");
+  const std::string named = request.model.value_or("");
   if (const size_t slash = named.find('/'); slash != named.npos)
     if (auto model = find_model(sessions_.paths(), named.substr(0, slash), named.substr(slash + 1)))
       return model;

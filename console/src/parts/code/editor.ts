@@ -70,7 +70,7 @@ const colors = HighlightStyle.define([
     tag: [tags.typeName, tags.className, tags.tagName, tags.function(tags.variableName), tags.propertyName],
     color: 'var(--code-name)',
   },
-  { tag: [tags.comment, tags.quote], color: 'var(--text-quiet)' },
+  { tag: [tags.comment, tags.quote], color: 'var(--code-comment)' },
   { tag: [tags.heading, tags.strong], fontWeight: '600' },
   { tag: tags.emphasis, fontStyle: 'italic' },
   { tag: [tags.link, tags.url], color: 'var(--accent)' },
@@ -209,6 +209,8 @@ export class CodeEditor {
         ],
       }),
     });
+    // Whoever gives the keyboard to the editor finds this first, where keys do nothing.
+    this.view.scrollDOM.addEventListener('focus', () => this.view.focus());
     // Most of it is what a page has.
     const name = (path.split('/').at(-1) ?? path).replace(/\.svelte$/, '.html');
     void LanguageDescription.matchFilename(languages, name)

@@ -22,6 +22,7 @@ export interface Offer {
 
 export const offers: readonly ((conversation: Conversation) => Offer | null)[] = [
   lostAnswer,
+  lostReports,
   unusedProject,
   newTools,
   missingServers,
@@ -116,6 +117,28 @@ function lostAnswer(conversation: Conversation): Offer | null {
     id: `lost ${last.id}`,
     text: t(isQuestion ? 'answerLost' : 'answerBroken'),
     action: t(isQuestion ? 'askAgain' : 'goOn'),
+    act: () => conversation.askAgain(),
+  };
+}
+
+/** The agent has begun to wait for sub-agents that ended with the program. */
+function lostReports(conversation: Conversation): Offer | null {
+  const { transcript, agent, isRunning, place } = conversation;
+  if (!agent || isRunning || !transcript.last?.id || place !== null) return null;
+  // As it was told last: with the call, or by the report.
+  const told = new Map<string, boolean>();
+  for (const { message, runs } of transcript.entries)
+    for (const details of [message.details, ...Object.values(runs).map(({ result }) => result?.details)]) {
+      const { sessionId, status, runInBackground } = (details ?? {}) as Record<string, unknown>;
+      if (typeof sessionId === 'string')
+        told.set(sessionId, runInBackground === true && /^(queued|starting|running)$/.test(String(status)));
+    }
+  const lost = [...told].filter(([id, isAwaited]) => isAwaited && sessions.find(id)?.relation?.status === 'interrupted');
+  if (lost.length === 0) return null;
+  return {
+    id: `reports ${lost.join()}`,
+    text: t('reportsLost'),
+    action: t('goOn'),
     act: () => conversation.askAgain(),
   };
 }
