@@ -10,6 +10,16 @@ let told = $state('');
 /** What became of a download, for as long as it takes to read. */
 export const downloadNews = () => told;
 
+/** What is pasted there comes without its files. */
+export async function copiedPictures(): Promise<File[]> {
+  const items = await navigator.clipboard.read();
+  const pictures = items.flatMap((item) => {
+    const type = item.types.find((type) => type.startsWith('image/'));
+    return type ? [item.getType(type).then((picture) => new File([picture], '', { type }))] : [];
+  });
+  return Promise.all(pictures);
+}
+
 /** Called while the frame is made. */
 export function replaceBrowser(): void {
   if (!isDesktop) return;

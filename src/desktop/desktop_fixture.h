@@ -114,14 +114,13 @@ class FakeQuestions final : public ServerQuestions {
   void health(const std::string&, std::function<void(HealthOutcome)> on_answer) override {
     on_answer(outcome);
   }
-  void get(const std::string& path, std::function<void(std::optional<std::string>)> on_answer) override {
-    asked.push_back(path);
-    on_answer(answer);
+  void get(const LocalQuestion& question,
+           std::function<void(std::optional<std::string>)> on_answer) override {
+    on_answer(question.path == "/api/desktop/terminals" ? terminals : answer);
   }
 
   HealthOutcome outcome = Healthy{.files = 3};
-  std::optional<std::string> answer;
-  std::vector<std::string> asked;
+  std::optional<std::string> answer, terminals;
 };
 
 }  // namespace corvid::desktop

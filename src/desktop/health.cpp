@@ -20,8 +20,10 @@ struct Answer {
   std::string body;
 };
 
-Result<Answer> ask(const std::string& url, std::chrono::milliseconds limit, http::Headers headers,
-                   const CancelToken& cancel) {
+Result<Answer> ask(const std::string& url, std::chrono::milliseconds limit,
+                   const std::optional<std::string>& password, const CancelToken& cancel) {
+  http::Headers headers;
+  if (password) headers.set("Authorization", "Basic " + base64_encode("nimbo:" + *password));
   http::ClientResponse response = TRY(http::send(
       {.url = url, .headers = std::move(headers), .connect_timeout = limit, .total_timeout = limit}, cancel));
   std::string body = TRY(response.read_all(longest_answer));
@@ -39,9 +41,7 @@ HealthOutcome probe_server_health(const std::string& address, const std::optiona
   const auto url = http::parse_url("http://" + address + "/api/health");
   if (!url || url->port.empty() || !http::is_loopback(*url))
     return Failed{texts::invalid_address.fill(language, address)};
-  http::Headers headers;
-  if (password) headers.set("Authorization", "Basic " + base64_encode("nimbo:" + *password));
-  const auto answer = ask(url->text, 600ms, std::move(headers), cancel);
+  const auto answer = ask(url->text, 600ms, password, cancel);
   if (!answer) return NotReady{};
   if (answer->status != 200)
     return Failed{texts::bad_health.fill(
@@ -52,8 +52,11 @@ HealthOutcome probe_server_health(const std::string& address, const std::optiona
   return Healthy{count_files(*health)};
 }
 
-std::optional<std::string> http_get_local(uint16_t port, const std::string& path, const CancelToken& cancel) {
-  auto answer = ask(fmt::format("http://127.0.0.1:{}{}", port, path), 500ms, {}, cancel);
+std::optional<std::string> http_get_local(uint16_t port, const LocalQuestion& question,
+                                          const std::optional<std::string>& password,
+                                          const CancelToken& cancel) {
+  auto answer =
+      ask(fmt::format("http://127.0.0.1:{}{}", port, question.path), question.patience, password, cancel);
   if (!answer || answer->status != 200) return std::nullopt;
   return std::move(answer->body);
 }
@@ -71,9 +74,10 @@ void HttpQuestions::health(const std::string& address, std::function<void(Health
   });
 }
 
-void HttpQuestions::get(const std::string& path, std::function<void(std::optional<std::string>)> on_answer) {
-  tasks_.start("ask server", [this, path, on_answer = std::move(on_answer)] {
-    auto body = http_get_local(port_, path, tasks_.token());
+void HttpQuestions::get(const LocalQuestion& question,
+                        std::function<void(std::optional<std::string>)> on_answer) {
+  tasks_.start("ask server", [this, question, on_answer = std::move(on_answer)] {
+    auto body = http_get_local(port_, question, password_, tasks_.token());
     host_.post([on_answer, body = std::move(body)] { on_answer(body); });
   });
 }

@@ -37,7 +37,7 @@ TEST(Health, TellsOurServerFromOthers) {
   EXPECT_EQ(ask(200, R"({"name":"corvid"})"), "0 files");
   EXPECT_EQ(ask(200, "<html>"), "The port is held by another program (health response is not corvid)");
   EXPECT_EQ(ask(401, ""), "Health endpoint returned a non-200 response: 401 Unauthorized");
-  EXPECT_EQ(http_get_local((*server)->port(), "/", no_cancel), std::nullopt);
+  EXPECT_EQ(http_get_local((*server)->port(), {"/"}, {}, no_cancel), std::nullopt);
 
   server->reset();
   EXPECT_EQ(ask(200, ""), "not ready");

@@ -1,7 +1,10 @@
 // The program `corvid-app`: a window that starts the server and shows its console.
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cstdio>
+#include <span>
+#include <string_view>
 
 #include "desktop/gtk/host.h"
 #include "desktop/settings.h"
@@ -31,6 +34,14 @@ std::string take_activation(Environment& environment) {
       activation = found.mapped();
   return activation;
 }
+
+constexpr const char* help = R"(Usage: corvid-app
+
+Shows the console of corvid in a window, and runs corvid for as long as that is open. A second start brings
+the window to the front. It takes the variables that "corvid --help" lists.
+
+The port stands in {}.
+)";
 
 int run() {
   Environment environment = current_environment();
@@ -73,11 +84,20 @@ int run() {
   return 0;
 }
 
+void print_help() {
+  fmt::print(help, join_path(data_directory().value_or("~"), "desktop.toml"));
+}
+
 }  // namespace
 }  // namespace corvid::desktop
 
 int main(int argument_count, char** arguments) {
   corvid::guard_children(argument_count, arguments, corvid::desktop::program_folder() + "/corvid");
+  const std::span words(arguments, static_cast<size_t>(argument_count));
+  if (std::ranges::any_of(words, [](std::string_view word) { return word == "--help" || word == "-h"; })) {
+    corvid::desktop::print_help();
+    return 0;
+  }
   corvid::share_memory_pools();
   corvid::ignore_write_signals();
   return corvid::desktop::run();

@@ -7,7 +7,7 @@
 namespace corvid::desktop {
 namespace {
 
-TEST(QuitConfirmation, AsksOnceInTheConsolesLanguageWhileSessionsRun) {
+TEST(QuitConfirmation, AsksOnceInTheConsolesLanguageWhileSomethingRuns) {
   FakeHost host;
   FakeQuestions questions;
   int quits = 0;
@@ -22,11 +22,21 @@ TEST(QuitConfirmation, AsksOnceInTheConsolesLanguageWhileSessionsRun) {
   host.questions[0].second(false);
   EXPECT_EQ(quits, 0);
 
-  questions.answer = R"({"sessions":["a"],"lang":null})";
+  questions.answer = R"({"sessions":[],"lang":"zh-TW"})";
+  questions.terminals = R"({"busy":2})";
   confirmation.ask();
   ASSERT_EQ(host.questions.size(), 2u);
-  EXPECT_EQ(host.questions[1].first.text, "1 session is still running. Quitting will interrupt it.");
-  host.questions[1].second(true);
+  EXPECT_EQ(host.questions[1].first.text, "有 2 個終端機中的程式正在執行，結束會終止它們。");
+  host.questions[1].second(false);
+
+  questions.answer = R"({"sessions":["a"],"lang":null})";
+  questions.terminals = R"({"busy":1})";
+  confirmation.ask();
+  ASSERT_EQ(host.questions.size(), 3u);
+  EXPECT_EQ(host.questions[2].first.text,
+            "1 session is still running. Quitting will interrupt it.\n"
+            "A program is still running in a terminal. Quitting will end it.");
+  host.questions[2].second(true);
   EXPECT_EQ(quits, 1);
 }
 

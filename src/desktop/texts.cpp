@@ -75,6 +75,16 @@ constexpr Text one_session{"1 session is still running. Quitting will interrupt 
 constexpr Text several_sessions{"{} sessions are still running. Quitting will interrupt them.",
                                 "{} 个会话正在运行，退出会中断它们。",
                                 "{} 個工作階段正在執行，結束會中斷它們。"};
+constexpr Text one_terminal{"A program is still running in a terminal. Quitting will end it.",
+                            "有 1 个终端中的程序正在运行，退出会终止它。",
+                            "有 1 個終端機中的程式正在執行，結束會終止它。"};
+constexpr Text several_terminals{"Programs are still running in {} terminals. Quitting will end them.",
+                                 "有 {} 个终端中的程序正在运行，退出会终止它们。",
+                                 "有 {} 個終端機中的程式正在執行，結束會終止它們。"};
+
+std::string running_text(const Text& one, const Text& several, Language language, size_t count) {
+  return count == 1 ? std::string(one.in(language)) : several.fill(language, count);
+}
 
 }  // namespace
 
@@ -101,7 +111,11 @@ const ErrorPageTexts& error_page_texts(ErrorPage page) {
 }
 
 std::string sessions_running_text(Language language, size_t count) {
-  return count == 1 ? std::string(one_session.in(language)) : several_sessions.fill(language, count);
+  return running_text(one_session, several_sessions, language, count);
+}
+
+std::string terminals_running_text(Language language, size_t count) {
+  return running_text(one_terminal, several_terminals, language, count);
 }
 
 }  // namespace corvid::desktop

@@ -48,6 +48,7 @@ struct ErrorPageTexts {
 const ErrorPageTexts& error_page_texts(ErrorPage page);
 
 std::string sessions_running_text(Language language, size_t count);
+std::string terminals_running_text(Language language, size_t count);
 
 namespace texts {
 

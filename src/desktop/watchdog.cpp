@@ -39,7 +39,7 @@ void Watchdog::look() {
     in_use_since_ = now;
   if (!in_use_since_ || now - *in_use_since_ < patience || (rebuilt_at_ && now - *rebuilt_at_ < wait))
     return look_later();
-  tools_.questions.get("/api/desktop/alive?client=main", [this](const auto& answer) { judge(answer); });
+  tools_.questions.get({"/api/desktop/alive?client=main"}, [this](const auto& answer) { judge(answer); });
 }
 
 void Watchdog::judge(const std::optional<std::string>& answer) {

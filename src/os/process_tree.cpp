@@ -157,6 +157,11 @@ unsigned long long process_start_time(pid_t process) {
   return found ? found->start_time : 0;
 }
 
+bool has_others_in_front(pid_t process) {
+  const auto found = read_process(process);
+  return found && found->front > 0 && found->front != found->group;
+}
+
 void kill_children(std::string_view name) {
   for (const Process& process : all_processes())
     if (process.parent == getpid() &&

@@ -20,6 +20,9 @@ void send_signal(const Descriptor& process, int signal);
 /// Tells a process from a later one with the same id. 0 when there is none.
 unsigned long long process_start_time(pid_t process);
 
+/// Whether its terminal has another group of processes in front, as a shell's does while that runs a program.
+bool has_others_in_front(pid_t process);
+
 /// Kills this program's own children of that name, of which the system keeps 15 characters.
 void kill_children(std::string_view name);
 

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "core/terminals/shell.h"
+#include "os/process_tree.h"
 
 namespace corvid {
 namespace {
@@ -141,6 +142,10 @@ Terminal::Output Terminal::wait_for_output(uint64_t seen, bool seen_end, const C
 bool Terminal::exited() const {
   const std::lock_guard lock(mutex_);
   return exit_code_.has_value();
+}
+
+bool Terminal::is_busy() const {
+  return !exited() && has_others_in_front(child_->id());
 }
 
 bool Terminal::closed() const {

@@ -72,6 +72,8 @@ class Terminal {
   /// wait.
   void follow(const std::function<void()>& on_change, const CancelToken& cancel);
   bool exited() const;
+  /// Whether the shell has a program in front, which would end with it.
+  bool is_busy() const;
   bool closed() const;
 
   /// Hangs up as when a window is closed. What doesn't end by itself is killed after a second.

@@ -91,6 +91,22 @@ TEST_F(TerminalTest, WhoeverFollowsMissesNothingThatIsKept) {
   followers.wait();
 }
 
+TEST_F(TerminalTest, IsBusyWhileTheShellHasAProgramInFront) {
+  const auto terminal = start("exec bash --norc -i");
+  const auto type = [&](const std::string& line, std::string_view answer) {
+    EXPECT_TRUE(terminal->write(line + "\n"));
+    wait_for(*terminal, answer);
+  };
+  // Answers are written so that what is typed doesn't hold them.
+  type("echo re''ady; sleep 1000 &", "ready\r\n");
+  EXPECT_FALSE(terminal->is_busy());
+  type("sh -c 'echo be''gun; read line; echo en''ded'", "begun");
+  EXPECT_TRUE(terminal->is_busy());
+  type("", "ended");
+  type("echo ag''ain", "again");
+  EXPECT_FALSE(terminal->is_busy());
+}
+
 TEST_F(TerminalTest, TakesNoMoreKeysThanMayWait) {
   const auto terminal = start("stty raw -echo; echo ready; sleep 1000");
   wait_for(*terminal, "ready");

@@ -31,7 +31,7 @@ Window::Window(Windows& all, WindowOptions options, WebKitWebView* opener)
       has_page_(opener) {
   if (opener) {
     // It shares its opener's process, settings and first script.
-    view_ = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "related-view", opener, nullptr));
+    view_ = WEBKIT_WEB_VIEW(g_object_new(page_type(), "related-view", opener, nullptr));
   } else {
     view_ = all_.spare && !shows_first_page() ? all_.spare.get() : all_.make_view();
     const auto script =
@@ -99,8 +99,7 @@ void Window::connect_view() {
                    this);
   g_signal_connect(view_, "web-process-terminated",
                    G_CALLBACK(+[](WebKitWebView*, WebKitWebProcessTerminationReason, Window* window) {
-                     // One that never stood would only break again.
-                     if (std::exchange(window->stands_, false)) window->load();
+                     window->recover();
                    }),
                    this);
   g_signal_connect(
@@ -174,6 +173,16 @@ void Window::load() {
   webkit_web_view_load_html(view_, page.c_str(), nullptr);
 }
 
+/// People go on where they were, unless it was that place which broke the page.
+void Window::recover() {
+  // One that never stood would only break again.
+  if (!std::exchange(stands_, false)) return;
+  const bool broke_at_once = g_get_monotonic_time() - stands_since_ < 10 * G_USEC_PER_SEC;
+  const char* last = webkit_web_view_get_uri(view_);
+  if (shows_first_page() || broke_at_once || !last) return load();
+  webkit_web_view_load_uri(view_, std::string(last).c_str());
+}
+
 void Window::show(const std::string& activation) {
   if (!activation.empty()) {
 #ifdef GDK_WINDOWING_WAYLAND
@@ -230,6 +239,7 @@ void Window::follow_load(WebKitLoadEvent event) {
   // A load that has failed is finished too.
   if (event != WEBKIT_LOAD_FINISHED || load_failed_) return;
   stands_ = true;
+  stands_since_ = g_get_monotonic_time();
   if (emblem_) gtk_widget_destroy(std::exchange(emblem_, nullptr));
   if (const auto on_loaded = options_.on_loaded) on_loaded();
 }

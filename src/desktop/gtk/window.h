@@ -10,6 +10,7 @@
 #include <string>
 #include <utility>
 
+#include "desktop/gtk/drops.h"
 #include "desktop/gtk/owned.h"
 #include "desktop/shell_host.h"
 
@@ -43,6 +44,7 @@ class Window {
   void connect_view();
   void serve_first_page();
 
+  void recover();
   void close();
   bool take_key(const GdkEventKey& event);
   void follow_load(WebKitLoadEvent event);
@@ -60,7 +62,8 @@ class Window {
   bool has_page_;
   bool load_failed_ = false;
   bool stands_ = false;  // its page has loaded
-  int questions_ = 0;    // that its page asks and waits for
+  gint64 stands_since_ = 0;
+  int questions_ = 0;  // that its page asks and waits for
 };
 
 struct Windows {
@@ -73,8 +76,8 @@ struct Windows {
     return *(by_label[label] = std::make_unique<Window>(*this, std::move(options), opener));
   }
   WebKitWebView* make_view() const {
-    return WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context.get(), "settings",
-                                        settings.get(), nullptr));
+    return WEBKIT_WEB_VIEW(
+        g_object_new(page_type(), "web-context", context.get(), "settings", settings.get(), nullptr));
   }
   /// Starts the process of the page that is needed next, while its server starts.
   void prepare_view() {

@@ -76,10 +76,18 @@ http::Response get_running(AppState& state, http::Request&) {
   return json_response(Json{{"sessions", to_json(ids)}, {"lang", to_json(lang)}});
 }
 
+http::Response get_terminals(AppState& state, http::Request&) {
+  const auto terminals = state.terminals.list();
+  const auto busy =
+      std::ranges::count_if(terminals, [](const auto& terminal) { return terminal->is_busy(); });
+  return json_response(Json{{"busy", busy}});
+}
+
 constexpr Route rows[] = {
     {"GET", "/api/desktop/alive", get_alive},
     {"POST", "/api/desktop/alive", post_alive},
     {"GET", "/api/desktop/running", get_running},
+    {"GET", "/api/desktop/terminals", get_terminals},
 };
 
 }  // namespace

@@ -141,7 +141,10 @@ export class Screen {
       this.tellSize();
     });
     this.terminal.textarea?.addEventListener('blur', () => (this.hasKeys = false));
-    if (this.terminal.textarea) this.takeDeadKeys(this.terminal.textarea);
+    if (this.terminal.textarea) {
+      this.terminal.textarea.dataset.first = '';
+      this.takeDeadKeys(this.terminal.textarea);
+    }
     this.follow();
   }
 
@@ -208,6 +211,11 @@ export class Screen {
   /** All keys are, but for copying what is selected, and one that leads back. */
   private isForShell(event: KeyboardEvent): boolean {
     const isCopy = event.ctrlKey && event.key.toLowerCase() === 'c' && this.terminal.hasSelection();
+    // The copying key of other terminals, which browsers don't know as one.
+    if (isCopy && event.shiftKey && event.type === 'keydown') {
+      event.preventDefault();
+      void navigator.clipboard?.writeText(this.terminal.getSelection());
+    }
     const isBack = hasAlt(event) && event.code === 'KeyM';
     return !isCopy && !isBack && !event.isComposing;
   }
