@@ -40,8 +40,11 @@ export function focusWhenThere(find: () => HTMLElement | null | undefined): () =
   return stop;
 }
 
-/** For what unfolds below a button, which may stand at the window's edge. */
-export const showWhole = (element: HTMLElement) => element.scrollIntoView({ block: 'nearest' });
+/** For a form that unfolds below a button, which may stand at the window's edge: whoever opens it goes on there. */
+export function showWhole(form: HTMLElement): void {
+  form.scrollIntoView({ block: 'nearest' });
+  if (!isTouched) form.querySelector<HTMLElement>('input, select, textarea')?.focus({ preventScroll: true });
+}
 
 /** The message box is where most people go on. */
 export const messageBox = () => document.getElementById('message');

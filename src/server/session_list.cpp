@@ -2,12 +2,13 @@
 
 #include "core/files/listing.h"
 #include "core/subagents/runtime.h"
+#include "os/file_claim.h"
 #include "os/remote_disks.h"
 
 namespace corvid::server {
 namespace {
 
-/// Sub-agents work in this process only: what a file still calls active may have died.
+/// What a file still calls active may have died with its program.
 void correct_subagent_status(const AppState& state, SessionInfo& session) {
   auto* subagent = session.relation ? std::get_if<SubagentRelation>(&*session.relation) : nullptr;
   if (!subagent) return;
@@ -17,7 +18,11 @@ void correct_subagent_status(const AppState& state, SessionInfo& session) {
   // A quick list can be older than the end of the work.
   const auto file = record ? std::nullopt : file_stat_or_none(session.path);
   if (file && file->modified != session.modified) record = read_subagent_record(session.path);
-  subagent->status = enum_text(record ? record->status : SubagentStatus::interrupted);
+  const SubagentStatus now = record ? record->status : SubagentStatus::interrupted;
+  if (now == SubagentStatus::interrupted &&
+      !FileClaim::take(session.path, std::chrono::milliseconds(0), CancelToken::none()))
+    return;  // another program works on it
+  subagent->status = enum_text(now);
 }
 
 }  // namespace

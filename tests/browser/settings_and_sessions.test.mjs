@@ -96,6 +96,7 @@ test('what a project has of its own is used once somebody wants it', async (t) =
   const { page, see, press } = bench;
   await talkAndOpenServers(bench);
   await press('Add an MCP server');
+  await page.waitForFunction(() => document.activeElement.matches('textarea'));
   await page.getByRole('textbox', { name: 'Its command' }).fill('no-such-birds');
   await page.getByRole('checkbox', { name: 'Only in project' }).first().click();
   await press('Add');

@@ -103,7 +103,9 @@ void expect_nothing_left_running(const std::string& mark) {
   for (const FolderEntry& entry : entries) {
     const pid_t id = std::atoi(entry.name.c_str());
     const std::string about = "/proc/" + entry.name;
-    if (id <= 0 || !read_file(about + "/environ").value_or("").contains(mark) || ends_soon(id)) continue;
+    const auto runs = [&] { return read_file(about + "/environ").value_or("").contains(mark); };
+    // What has ended may still be listed, kept by a disk that doesn't answer.
+    if (id <= 0 || !runs() || ends_soon(id) || !runs()) continue;
     const std::string command =
         replace_all(read_file(about + "/cmdline").value_or(""), std::string(1, '\0'), " ");
     ADD_FAILURE() << "A process was left running: " << command;

@@ -44,6 +44,11 @@ const refusals: Record<string, Text> = {
     '尚未選擇模型。請在設定的「模型」中連接一個。',
   ],
   'No API key found for': ['There is no key for {0}.', '{0} 没有密钥。', '{0} 沒有金鑰。'],
+  'start nimbo rpc': [
+    "The external engine can't be started. {0}",
+    '无法启动外部引擎。{0}',
+    '無法啟動外部引擎。{0}',
+  ],
   'Invalid proxy URL': ["This isn't a proxy's address.", '代理服务器地址无效。', 'Proxy 伺服器位址無效。'],
 };
 

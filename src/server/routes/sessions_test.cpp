@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "core/agent/live_sessions.h"
 #include "core/subagents/runtime.h"
+#include "os/file_claim.h"
 #include "server/routes/routes_fixture.h"
 
 namespace corvid::server {
@@ -65,6 +66,10 @@ TEST_F(SessionsRoutesTest, ListingKnowsWhichSubagentsHaveDied) {
     const Json sessions = ask_json("GET", "sessions", "", "details=1").at("sessions");
     EXPECT_EQ(sessions.at(0).at("relation").at("status"), Json(shown));
     if (std::string_view(stored) == "running") {
+      {
+        const auto elsewhere = FileClaim::take(file, std::chrono::milliseconds(0), CancelToken::none());
+        EXPECT_EQ(ask_json("GET", "sessions").at("sessions").at(0).at("relation").at("status"), "running");
+      }
       // A quick list keeps what it knew of the file.
       append_session_entry(file, "custom",
                            {{"customType", "corvid:subagent-status"}, {"data", {{"status", "failed"}}}})
