@@ -43,7 +43,9 @@ export function focusWhenThere(find: () => HTMLElement | null | undefined): () =
 /** For a form that unfolds below a button, which may stand at the window's edge: whoever opens it goes on there. */
 export function showWhole(form: HTMLElement): void {
   form.scrollIntoView({ block: 'nearest' });
-  if (!isTouched) form.querySelector<HTMLElement>('input, select, textarea')?.focus({ preventScroll: true });
+  // Nobody has pressed anything where it comes with its page, which may lead elsewhere.
+  if (isTouched || document.activeElement === document.body) return;
+  form.querySelector<HTMLElement>('input, select, textarea')?.focus({ preventScroll: true });
 }
 
 /** The message box is where most people go on. */

@@ -4,7 +4,7 @@ import { execFileSync } from 'node:child_process';
 import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { openWorkbench } from './workbench.mjs';
+import { becomes, openWorkbench } from './workbench.mjs';
 
 const person = ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.org'];
 const body = Array.from({ length: 40 }, (_, line) => `export const value${line} = ${line};\n`).join('');
@@ -166,7 +166,7 @@ test('one key leads from change to change, and on into the next file', async (t)
     await line.filter({ hasText: text }).waitFor();
   }
   // What is folded opens for the cursor.
-  assert.equal(await changes.getByText('value36 = 36').count(), 0);
+  await becomes(() => changes.getByText('value36 = 36').count(), 0);
   for (let lines = 0; lines < 4; lines++) await page.keyboard.press('ArrowDown');
   await changes.getByText('value36 = 36').waitFor();
   assert.deepEqual(bench.faults, []);
@@ -291,7 +291,7 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   await files.getByRole('button', { name: 'guide.md' }).click();
   await press('Preview');
   await files.getByRole('link', { name: 'Far' }).waitFor();
-  assert.equal(await files.getByText('align').count(), 0);
+  await becomes(() => files.getByText('align').count(), 0);
   await page.waitForFunction(() => document.querySelector('img[alt=Sign]').naturalWidth > 0);
   await files.getByRole('link', { name: 'the station' }).click();
   await files.getByRole('textbox', { name: /station.ts/ }).waitFor();
@@ -384,7 +384,7 @@ test('a risky task gets a checkout of its own, which goes again when nothing is 
   await question.getByRole('button', { name: 'Remove' }).click();
   await question.waitFor({ state: 'detached' });
   assert(!existsSync(place));
-  assert.equal(await folder.inputValue(), bench.project);
+  await becomes(() => folder.inputValue(), bench.project);
   assert.deepEqual(bench.faults, []);
 });
 

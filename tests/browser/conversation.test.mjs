@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { openWorkbench } from './workbench.mjs';
+import { becomes, openWorkbench } from './workbench.mjs';
 
 test('an answer that streams and writes a file, then is steered, stopped, and read again', async (t) => {
   const bench = await openWorkbench();
@@ -116,7 +116,7 @@ test('a session gets another model and a name, is copied, and found by its words
   await page.keyboard.press('Escape');
   await page.goto(original);
   await see('The crane is tall.');
-  assert.equal(await page.getByText('The heron is grey.').count(), 0);
+  await becomes(() => page.getByText('The heron is grey.').count(), 0);
   await page.keyboard.press('Control+k');
   await box.fill('heron');
   await page.getByRole('option', { name: 'The heron is grey.' }).waitFor();
@@ -124,7 +124,7 @@ test('a session gets another model and a name, is copied, and found by its words
   await page.getByRole('article', { name: 'Agent' }).getByText('The heron is grey.').waitFor();
   await page.getByRole('link', { name: 'New session', exact: true }).click();
   await page.getByLabel('Folder').waitFor();
-  assert.equal(await bench.message.inputValue(), '', 'What was sent is no draft any more');
+  await becomes(() => bench.message.inputValue(), '', 'What was sent is no draft any more');
   assert.deepEqual(bench.faults, []);
 });
 
@@ -148,7 +148,7 @@ test('a session whose folder is gone goes on in another one', async (t) => {
   await bench.answer('It still does.');
   await say('And now?');
   await see('It still does.');
-  assert.equal(await note.count(), 0);
+  await becomes(() => note.count(), 0);
   assert.deepEqual(bench.faults, []);
 });
 
@@ -179,7 +179,7 @@ test('markup in a name, a prompt, an answer or a file appears as it was written'
   await page.getByRole('group', { name: 'Read' }).getByText(`inside: ${live}`).waitFor();
   await page.getByRole('article', { name: 'You' }).getByText(`What is ${live}`).waitFor();
   await page.getByRole('navigation', { name: 'Sessions' }).getByRole('heading', { name: live }).waitFor();
-  assert.equal(await page.locator('img').count(), 0);
+  await becomes(() => page.locator('img').count(), 0);
   assert.deepEqual(bench.faults, []);
 });
 
@@ -240,7 +240,7 @@ test('other tools, a message taken back, and a program that dies in the middle o
   await say('And be quick');
   await press('Take back');
   await page.getByRole('button', { name: 'Take back' }).waitFor({ state: 'detached' });
-  assert.equal(await message.inputValue(), 'And be quick');
+  await becomes(() => message.inputValue(), 'And be quick');
 
   await bench.stop('SIGKILL');
   await see('The connection to corvid is lost.');
@@ -248,7 +248,7 @@ test('other tools, a message taken back, and a program that dies in the middle o
   await see('Interrupted. The agent does not remember this part.');
   await page.getByText('The connection to corvid is lost.').waitFor({ state: 'detached' });
   await page.getByText('This is said').waitFor();
-  assert.equal(await message.inputValue(), 'And be quick');
+  await becomes(() => message.inputValue(), 'And be quick');
   await answer('Here is the rest.');
   await press('Go on');
   await see('Here is the rest.');
@@ -371,7 +371,7 @@ test('a task that a crash has broken off is told from one that somebody has stop
   await see('Stopped');
   await page.reload();
   await see('Stopped');
-  assert.equal(await page.getByText('The answer was cut off.').count(), 0);
+  await becomes(() => page.getByText('The answer was cut off.').count(), 0);
 
   // Nobody would write the reports that an agent waits for, which has said its last word.
   await page.request.put(bench.url + 'api/subagents/settings', { data: { enabled: true } });
@@ -390,7 +390,7 @@ test('a task that a crash has broken off is told from one that somebody has stop
   await press('Go on');
   await see('I look myself.');
   await page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' });
-  assert.equal(await page.getByText('The sub-agents were cut off.').count(), 0);
+  await becomes(() => page.getByText('The sub-agents were cut off.').count(), 0);
   assert.deepEqual(bench.faults, []);
 });
 
@@ -409,14 +409,14 @@ test('steps that went well fold into a line once the agent has gone on', async (
   await bench.begin('Check it');
   await commands.filter({ hasText: /sleep 60.*Running · [1-9]/ }).waitFor();
   const shown = async () => (await commands.allInnerTexts()).map((text) => /(echo|sleep) \w+|false/.exec(text)?.[0]);
-  assert.deepEqual(await shown(), ['false', 'echo five', 'echo six', 'sleep 60']);
+  await becomes(() => shown(), ['false', 'echo five', 'echo six', 'sleep 60']);
 
   const line = page.getByRole('button', { name: '3 commands' });
   await line.click();
-  assert.equal(await commands.count(), 7);
+  await becomes(() => commands.count(), 7);
   await commands.filter({ hasText: 'echo two' }).getByRole('button').click();
   await line.click();
-  assert.deepEqual(await shown(), ['echo two', 'false', 'echo five', 'echo six', 'sleep 60']);
+  await becomes(() => shown(), ['echo two', 'false', 'echo five', 'echo six', 'sleep 60']);
 
   await page.keyboard.press('Control+f');
   await page.keyboard.type('FOUR');

@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { openWorkbench, programPath } from './workbench.mjs';
+import { becomes, openWorkbench, programPath } from './workbench.mjs';
 
 test('what an extension of the engine asks is answered on the page, also after a reload', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'corvid-engine-'));
@@ -35,7 +35,7 @@ test('what an extension of the engine asks is answered on the page, also after a
   await page.getByRole('textbox', { name: 'Which name?' }).fill('new');
   await page.getByRole('textbox', { name: 'Which name?' }).press('Enter');
   await see('It is done.');
-  assert.equal(await page.getByRole('form').count(), 0);
+  await becomes(() => page.getByRole('form').count(), 0);
 
   // Nothing else comes of a command that an extension carries out.
   await bench.say('/tidy up');

@@ -5,7 +5,7 @@ import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { openWorkbench } from './workbench.mjs';
+import { becomes, openWorkbench } from './workbench.mjs';
 
 test("a newcomer connects a server of one's own, makes a folder and gets an answer that used a tool", async (t) => {
   const bench = await openWorkbench({ isNew: true });
@@ -111,10 +111,10 @@ test('a newcomer signs in with an account, though the page was gone meanwhile', 
   await press('Not now');
   await Promise.all([page.waitForResponse(/app-update/), page.reload()]);
   await bench.see('Good morning.');
-  assert.equal(await page.getByText('corvid 99 is available.').count(), 0);
+  await becomes(() => page.getByText('corvid 99 is available.').count(), 0);
   await page.goto(bench.url + 'settings/models');
   await bench.see('Signed in');
-  assert.equal(await page.getByRole('button', { name: 'Remove the key' }).count(), 0); // an account has none
+  await becomes(() => page.getByRole('button', { name: 'Remove the key' }).count(), 0); // an account has none
   assert.deepEqual(bench.faults, []);
 });
 
@@ -133,7 +133,7 @@ test('only models that answer are offered, and the next session begins with the 
   await see('A ChatGPT login works with the external engine.');
   await page.goto(bench.url);
   await press('Model: a-model');
-  assert.deepEqual(await page.getByRole('option').allInnerTexts(), ['a-model', 'b-model']);
+  await becomes(() => page.getByRole('option').allInnerTexts(), ['a-model', 'b-model']);
   await page.keyboard.press('Escape');
   await bench.chooseModel('b-model');
 
@@ -142,7 +142,7 @@ test('only models that answer are offered, and the next session begins with the 
   await bench.begin('Hello');
   await see('Good morning.');
   assert.equal((await bench.requests()).at(-1).body.model, 'b-model');
-  assert.equal(await page.getByRole('combobox', { name: 'Thinking' }).inputValue(), 'high');
+  await becomes(() => page.getByRole('combobox', { name: 'Thinking' }).inputValue(), 'high');
   assert.deepEqual(bench.faults, []);
 });
 
@@ -155,7 +155,7 @@ test('a password opens the page that was asked for, and again after a restart', 
   await page.getByLabel('Password').fill('open barley');
   await press('Log in');
   await see('Invalid password');
-  assert.equal(await page.getByLabel('Password').inputValue(), 'open barley');
+  await becomes(() => page.getByLabel('Password').inputValue(), 'open barley');
   // The server lets a while pass after a wrong one: the page waits, and the person doesn't press again.
   await page.getByLabel('Password').fill('open sesame');
   await press('Log in');

@@ -5,7 +5,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { openWorkbench } from './workbench.mjs';
+import { becomes, openWorkbench } from './workbench.mjs';
 
 const axe = createRequire(new URL('../../console/package.json', import.meta.url)).resolve('axe-core/axe.min.js');
 
@@ -81,7 +81,7 @@ test('the talk is one stop for the keyboard, and words are found where nothing i
   await message.press('PageUp');
   await page.getByRole('button', { name: 'Go to the end' }).waitFor();
   await message.press('Alt+ArrowUp');
-  assert.equal(await message.inputValue(), '', 'It goes to an earlier message, and brings none back');
+  await becomes(() => message.inputValue(), '', 'It goes to an earlier message, and brings none back');
 
   await page.keyboard.press('Control+f');
   await page.keyboard.type('needle');
@@ -124,7 +124,7 @@ test('on a phone Enter begins a line, and nothing lies where nobody sees it', as
   const takeBack = page.getByRole('button', { name: 'Take back' });
   await takeBack.tap();
   await takeBack.waitFor({ state: 'detached' });
-  assert.equal(await message.inputValue(), 'Four');
+  await becomes(() => message.inputValue(), 'Four');
   await bench.ask('/open/told');
   const [talk] = page.url().split('?');
   await press('Show sessions');
@@ -168,10 +168,10 @@ test('what is typed while a message is on its way stays, and a refused one comes
   await message.fill('First');
   await message.press('Enter');
   await page.keyboard.type('Second');
-  assert.equal(await message.inputValue(), 'Second');
+  await becomes(() => message.inputValue(), 'Second');
   refuse();
   await see('No room');
-  assert.equal(await message.inputValue(), 'First\n\nSecond');
+  await becomes(() => message.inputValue(), 'First\n\nSecond');
   assert.deepEqual(bench.faults, []);
 });
 
@@ -270,10 +270,10 @@ test('on a Mac Option types, and a page of a plain address can copy', async (t) 
   await bench.see('Guten Morgen.');
   await message.press('Alt+l');
   await message.press('Alt+n');
-  assert.equal(await page.getByRole('region', { name: 'Files' }).count(), 0);
+  await becomes(() => page.getByRole('region', { name: 'Files' }).count(), 0);
   await page.getByRole('article').last().getByRole('button', { name: 'Copy' }).press('Enter');
   await message.press('Control+v');
-  assert.equal(await message.inputValue(), 'Guten Morgen.');
+  await becomes(() => message.inputValue(), 'Guten Morgen.');
   await message.press('Control+Alt+l');
   await page.getByRole('region', { name: 'Files' }).waitFor();
   assert.match(await page.getByRole('button', { name: 'Files' }).first().getAttribute('title'), /Control\+Option\+L/);

@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { openWorkbench, writeSession } from './workbench.mjs';
+import { becomes, openWorkbench, writeSession } from './workbench.mjs';
 
 const isCommand = (request, type) => request.method() === 'POST' && request.postDataJSON()?.type === type;
 
@@ -41,18 +41,18 @@ test('a picture that the server makes smaller leaves its message as it was', asy
   await attach();
   await page.getByRole('link', { name: 'New session', exact: true }).click();
   await page.getByLabel('Folder').waitFor();
-  assert.equal(await page.getByRole('button', { name: 'Remove' }).count(), 0);
+  await becomes(() => page.getByRole('button', { name: 'Remove' }).count(), 0);
   await page.goBack();
   await page.getByRole('button', { name: 'Remove' }).waitFor();
   await say('What is this?');
   await see('It is a line.');
-  assert.equal(await page.getByRole('log').getByText('What is this?').count(), 1);
+  await becomes(() => page.getByRole('log').getByText('What is this?').count(), 1);
   await attach();
   await say('And this?');
   await page.getByRole('button', { name: 'Remove' }).waitFor({ state: 'detached' });
   await press('Take back');
   await page.getByRole('button', { name: 'Remove' }).waitFor();
-  assert.equal(await message.inputValue(), 'And this?');
+  await becomes(() => message.inputValue(), 'And this?');
 
   // Another page knows only what the server tells.
   await message.press('Enter');
@@ -60,11 +60,11 @@ test('a picture that the server makes smaller leaves its message as it was', asy
   await page.reload();
   await press('Take back');
   await page.getByRole('button', { name: 'Remove' }).waitFor();
-  assert.equal(await message.inputValue(), 'And this?');
+  await becomes(() => message.inputValue(), 'And this?');
   await press('Stop');
   await see('Stopped.');
   await page.getByRole('article', { name: 'You' }).last().getByRole('button', { name: 'Edit' }).click();
-  assert.equal(await page.getByRole('textbox', { name: 'Edit' }).inputValue(), 'What is this?');
+  await becomes(() => page.getByRole('textbox', { name: 'Edit' }).inputValue(), 'What is this?');
   assert.deepEqual(bench.faults, []);
 });
 
@@ -85,7 +85,7 @@ test('what a run never took comes back, also when that is known before the answe
   await page.getByRole('alert').waitFor();
   letGo();
   await page.waitForFunction(() => !document.querySelector('textarea').readOnly);
-  assert.equal(await message.inputValue(), 'Keep these words');
+  await becomes(() => message.inputValue(), 'Keep these words');
 
   rmdirSync(join(sessions, file));
   renameSync(join(sessions, 'kept'), join(sessions, file));
@@ -98,7 +98,7 @@ test('what a run never took comes back, also when that is known before the answe
   await message.fill('Are they kept?');
   await message.press('Enter');
   await see('They are kept.');
-  assert.equal(await page.getByRole('alert').count(), 0);
+  await becomes(() => page.getByRole('alert').count(), 0);
   assert.deepEqual(bench.faults, []);
 });
 
@@ -123,7 +123,7 @@ test('a message counts once, wherever the line breaks on its way', async (t) => 
   await say('Three?'); // goes out when it is known what became of the one before
   await see('Three.');
   assert.equal((await bench.requests()).length, 4);
-  assert.equal(await message.inputValue(), '');
+  await becomes(() => message.inputValue(), '');
 
   await hold(page, '**/api/agent/*', (request) => isCommand(request, 'prompt'));
   await bench.answer('Four.');
@@ -150,7 +150,7 @@ test('what is sent while an earlier message has no answer yet stays in sight', a
   await see('Which shape?');
   letGo();
   await see('It is round.');
-  assert.equal(await page.getByText('Which shape?').count(), 1);
+  await becomes(() => page.getByText('Which shape?').count(), 1);
 
   await ask('/script', { parts: [{ say: 'I look.' }, { silence: true }] });
   await say('Which size?');
@@ -210,7 +210,7 @@ test('a turn with more tools than a page holds is shown whole', async (t) => {
   await bench.press('400 searches');
   const cards = bench.page.getByRole('group', { name: 'List' });
   await cards.first().waitFor();
-  assert.equal(await cards.filter({ hasText: '1 line' }).count(), calls.length);
+  await becomes(() => cards.filter({ hasText: '1 line' }).count(), calls.length);
   assert.deepEqual(bench.faults, []);
 });
 
@@ -255,7 +255,7 @@ test('what was sent when the server died comes back, and what follows shows once
   await see('Yes, I am.');
   await page.getByText('The connection to corvid is lost.').waitFor({ state: 'detached' });
   await page.locator('.sending').waitFor({ state: 'detached' });
-  assert.equal(await page.getByRole('log').getByText('Are you back?').count(), 1);
+  await becomes(() => page.getByRole('log').getByText('Are you back?').count(), 1);
   assert.deepEqual(bench.faults, []);
 });
 

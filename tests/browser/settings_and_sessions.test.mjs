@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { openWorkbench, writeSession } from './workbench.mjs';
+import { becomes, openWorkbench, writeSession } from './workbench.mjs';
 
 /** Holds the first such request back, or its answer, until `release` is called. */
 async function holdFirst(page, method, path, { answer = false } = {}) {
@@ -49,7 +49,7 @@ test('settings show what is stored, and keep what is typed beside them', async (
   await page.route('**/api/models/default', (route) => route.fulfill({ status: 500, json: { error: 'No room' } }));
   await level.selectOption('max');
   await see('No room');
-  assert.equal(await level.inputValue(), before);
+  await becomes(() => level.inputValue(), before);
 
   await open('Agent');
   const held = await holdFirst(page, 'PUT', '**/api/tools/settings');
@@ -77,7 +77,7 @@ test('settings show what is stored, and keep what is typed beside them', async (
   await page.getByLabel('API key', { exact: true }).press('Enter');
   await see('With a key');
   assert.equal(await focused(page), 'Add a key');
-  assert.equal(await page.getByLabel('Name', { exact: true }).inputValue(), 'scripted');
+  await becomes(() => page.getByLabel('Name', { exact: true }).inputValue(), 'scripted');
   await press('Find models');
   await press('Test and use');
   await see('A server named scripted already exists.');
@@ -206,7 +206,7 @@ test('the keyboard goes on where it was in the list of sessions, whatever moves 
   await act(page.locator(`a[href$="${id}"]`), 'Delete');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await page.getByLabel('Folder').waitFor();
-  assert.equal(await sessions.locator('a[href^="/sessions"]').count(), 1);
+  await becomes(() => sessions.locator('a[href^="/sessions"]').count(), 1);
   assert.deepEqual(bench.faults, []);
 });
 
@@ -270,13 +270,13 @@ test('the folder that was opened last shows, and the keyboard stays in the list'
   const late = page.waitForResponse((response) => response.url().endsWith('a'));
   held.release();
   await (await late).finished();
-  assert.equal(await shown.textContent(), join(bench.project, 'b'));
+  await becomes(() => shown.textContent(), join(bench.project, 'b'));
   await press('Use this folder');
   assert.equal(await page.evaluate(() => document.activeElement.value), join(bench.project, 'b'));
 
   // One click leads back to a project that somebody has worked in.
   await page.getByRole('group', { name: 'Recent projects' }).getByRole('button', { name: 'theirs' }).click();
-  assert.equal(await page.getByLabel('Folder').inputValue(), join(bench.project, 'theirs'));
+  await becomes(() => page.getByLabel('Folder').inputValue(), join(bench.project, 'theirs'));
   assert.deepEqual(bench.faults, []);
 });
 

@@ -8,6 +8,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
+import { isDeepStrictEqual } from 'node:util';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
 const { chromium } = createRequire(join(root, 'console/package.json'))('playwright-core');
@@ -23,6 +24,15 @@ const programs = [];
 process.on('exit', () => programs.forEach((child) => child.kill()));
 
 export const programPath = (name) => join(root, process.env.CORVID_BUILD ?? 'build/dev', 'bin', name);
+
+/** Waits until what is read is as expected: the page may still be drawing it. */
+export async function becomes(read, expected, message) {
+  const end = Date.now() + patience;
+  let value = await read();
+  for (; !isDeepStrictEqual(value, expected) && Date.now() < end; value = await read())
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  assert.deepEqual(value, expected, message);
+}
 
 /** Starts one of our programs and returns what it says where a line matches. */
 async function start(program, options, pattern, home, environment) {
