@@ -1,13 +1,12 @@
 // The tab's one WebSocket. Channels survive a lost connection: each goes on behind the last event it saw.
-import { newId } from './client';
-
-import { api } from './client';
+import { api, newId } from './client';
 
 /** How long nothing may come before the server is asked whether it is there, in milliseconds. */
 const silence = 10_000;
 /** How long it may take to answer that, and a new connection to stand. */
 const patience = 3000;
-const connecting = 5000;
+/** The longest time between two tries: who is back goes on within five seconds. */
+const longestPause = 2000;
 
 /** What a channel's listener is told besides events. */
 export interface Listener<Event> {
@@ -129,7 +128,7 @@ class Stream {
     address.protocol = address.protocol.replace('http', 'ws');
     const socket = new WebSocket(address);
     this.socket = socket;
-    this.lose(connecting);
+    this.lose(patience);
     socket.onmessage = (message) => {
       if (this.socket !== socket) return;
       clearTimeout(this.pause);
@@ -139,7 +138,7 @@ class Stream {
     socket.onclose = () => {
       if (this.socket !== socket) return;
       this.leave();
-      this.retry = setTimeout(() => this.connect(), Math.min(250 * 2 ** this.failures++, 5000));
+      this.retry = setTimeout(() => this.connect(), Math.min(250 * 2 ** this.failures++, longestPause));
     };
   }
 
