@@ -47,11 +47,12 @@ Figures find_with_git() {
   const Project project(project_files, project_folders);
   output_of("git", {"-C", project.folder(), "init", "-q"});
   output_of("git", {"-C", project.folder(), "add", "."});
-  return {.ours = median(9, [&] { return project.ask("/api/file-index?q=m7s12&cwd=" + project.folder()); }),
-          .peer = median(9, [&] {
-            return time_of(
-                "git", {"-C", project.folder(), "ls-files", "--cached", "--others", "--exclude-standard"});
-          })};
+  return medians(
+      15, [&] { return project.ask("/api/file-index?q=m7s12&cwd=" + project.folder()); },
+      [&] {
+        return time_of("git",
+                       {"-C", project.folder(), "ls-files", "--cached", "--others", "--exclude-standard"});
+      });
 }
 
 Figures find_without_git() {

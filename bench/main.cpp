@@ -60,11 +60,28 @@ Registration::Registration(const Measurement& measurement) {
   measurements().push_back(measurement);
 }
 
+namespace {
+
+double middle_of(std::vector<double> figures) {
+  std::ranges::nth_element(figures, figures.begin() + figures.size() / 2);
+  return figures[figures.size() / 2];
+}
+
+}  // namespace
+
 double median(int runs, const std::function<double()>& measure) {
   std::vector<double> figures(runs);
   std::ranges::generate(figures, measure);
-  std::ranges::nth_element(figures, figures.begin() + runs / 2);
-  return figures[runs / 2];
+  return middle_of(std::move(figures));
+}
+
+Figures medians(int runs, const std::function<double()>& ours, const std::function<double()>& peer) {
+  std::vector<double> our_figures, peer_figures;
+  for (int run = 0; run < runs; ++run) {
+    our_figures.push_back(ours());
+    peer_figures.push_back(peer());
+  }
+  return {.ours = middle_of(std::move(our_figures)), .peer = middle_of(std::move(peer_figures))};
 }
 
 double Stopwatch::milliseconds() const {

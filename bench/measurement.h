@@ -39,6 +39,8 @@ struct Registration {
 
 /// The middle one of several runs: a busy moment doesn't count.
 double median(int runs, const std::function<double()>& measure);
+/// The same for both sides, in turns, so that it hits both.
+Figures medians(int runs, const std::function<double()>& ours, const std::function<double()>& peer);
 
 class Stopwatch {
  public:

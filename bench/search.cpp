@@ -42,27 +42,23 @@ class SourceTree : public ToolFixture {
   std::mt19937 random_{1};
 };
 
-// Runs in turns, so that a busy moment hits both. Throws when they don't find the same number of lines.
+// Throws when they don't find the same number of lines.
 Figures compare(const BuiltinTool& tool, const std::string& arguments, const std::string& peer,
                 std::vector<std::string> peer_arguments) {
   static SourceTree tree;
   peer_arguments.push_back(tree.folder.path());
-  std::vector<double> ours, peers;
-  for (int run = 0; run < 15; ++run) {
+  std::string found, peer_found;
+  const auto timed = [](std::string& output, const std::function<std::string()>& search) {
     const Stopwatch watch;
-    const std::string found = tree.call(tool, arguments);
-    ours.push_back(watch.milliseconds());
-    const Stopwatch peer_watch;
-    const std::string peer_found = output_of(peer, peer_arguments);
-    peers.push_back(peer_watch.milliseconds());
-    if (std::ranges::count(found, '\n') + 1 != std::ranges::count(peer_found, '\n'))
-      throw std::runtime_error("The searches don't find the same:\n" + found + "\n\n" + peer_found);
-  }
-  const auto middle = [](std::vector<double>& figures) {
-    std::ranges::nth_element(figures, figures.begin() + figures.size() / 2);
-    return figures[figures.size() / 2];
+    output = search();
+    return watch.milliseconds();
   };
-  return {.ours = middle(ours), .peer = middle(peers)};
+  const Figures figures = medians(
+      15, [&] { return timed(found, [&] { return tree.call(tool, arguments); }); },
+      [&] { return timed(peer_found, [&] { return output_of(peer, peer_arguments); }); });
+  if (std::ranges::count(found, '\n') + 1 != std::ranges::count(peer_found, '\n'))
+    throw std::runtime_error("The searches don't find the same:\n" + found + "\n\n" + peer_found);
+  return figures;
 }
 
 const Registration grep({
