@@ -81,10 +81,10 @@ const Registration growth({
     .measure =
         [] {
           Road road;
-          const auto measure = [&](size_t count) {
-            return median(3, [&] { return road.receive(text_of_pieces(count)); });
+          const auto receive = [&](size_t count) {
+            return [&road, text = text_of_pieces(count)] { return road.receive(text); };
           };
-          return Figures{.ours = measure(400'000), .peer = measure(200'000)};
+          return medians(7, receive(400'000), receive(200'000));
         },
 });
 
