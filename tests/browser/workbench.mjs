@@ -159,6 +159,18 @@ async function begin(ends, { isNew = false, prepare, options = [], environment, 
       await say(text);
     },
     stop: (signal) => corvid.stop(signal),
-    restart: async () => (corvid = await startCorvid(address.split(':').at(-1))),
+    restart: async () => {
+      const end = Date.now() + patience;
+      const port = address.split(':').at(-1);
+      // A program of another test may have got the port meanwhile, for as long as it runs.
+      for (let taken = true; taken; )
+        await startCorvid(port).then(
+          (started) => ((corvid = started), (taken = false)),
+          async (error) => {
+            if (Date.now() > end) throw error;
+            await new Promise((resolve) => setTimeout(resolve, 200));
+          },
+        );
+    },
   };
 }
