@@ -29,7 +29,9 @@ habit = sys.argv[1]
 def tidy_up(*_):
     open(os.path.join(os.path.dirname(__file__), "tidy"), "w")
     sys.exit()
-signal.signal(signal.SIGTERM, tidy_up)
+def listen_next_time(*_):
+    signal.signal(signal.SIGTERM, tidy_up)
+signal.signal(signal.SIGTERM, listen_next_time if habit == "keeps silent" else tidy_up)
 def say(message):
     print(json.dumps({"jsonrpc": "2.0", **message}), flush=True)
 helper = subprocess.Popen(["sleep", "1000"], stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL)

@@ -1,5 +1,6 @@
 #include "core/mcp/client.h"
 
+#include <csignal>
 #include <set>
 
 #include "base/text.h"
@@ -18,6 +19,7 @@ using Clock = std::chrono::steady_clock;
 constexpr size_t longest_message = 16 << 20;
 constexpr size_t longest_errors = 2 << 10;
 constexpr std::chrono::milliseconds last_moment{500};
+constexpr std::chrono::milliseconds grace{1000};
 constexpr int most_pages = 100;
 constexpr int most_redirects = 10;
 
@@ -66,6 +68,13 @@ class ProgramClient final : public McpClient {
  public:
   ProgramClient(std::vector<std::string> secrets, const McpManners& manners)
       : McpClient(manners), secrets_(std::move(secrets)) {}
+  ~ProgramClient() override {
+    if (!child_) return;
+    child_->stop();
+    // While npx fetches a program, it only listens to who asks twice. Killed, it leaves a lock behind, for
+    // which the next start waits.
+    if (ended_.sleep_for(grace / 2)) child_->signal(SIGTERM);
+  }
 
   Result<> start(const ProcessCommand& command) {
     child_ =
@@ -76,8 +85,7 @@ class ProgramClient final : public McpClient {
                                        .longest_line = longest_message,
                                        // One that only asks, and reads no answer, would take all memory.
                                        .input_room = 4 * longest_message,
-                                       // What npm's programs leave locked, the next one waits for.
-                                       .grace = std::chrono::seconds(1)}));
+                                       .grace = grace}));
     started_ = child_.get();
     started_.notify_all();
     return {};
