@@ -1,6 +1,5 @@
 #include "core/mcp/client.h"
 
-#include <csignal>
 #include <set>
 
 #include "base/text.h"
@@ -73,7 +72,7 @@ class ProgramClient final : public McpClient {
     child_->stop();
     // While npx fetches a program, it only listens to who asks twice. Killed, it leaves a lock behind, for
     // which the next start waits.
-    if (ended_.sleep_for(grace / 2)) child_->signal(SIGTERM);
+    if (ended_.sleep_for(grace / 2)) child_->ask_to_end();
   }
 
   Result<> start(const ProcessCommand& command) {
