@@ -4,6 +4,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
+import { connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -53,6 +54,24 @@ async function start(program, options, pattern, home, environment) {
     child.on('exit', (code) => reject(new Error(`${program} ended with ${code}`)));
   });
   return { said, stop };
+}
+
+/** An address that leads to another one, over a line on which each answer takes so many milliseconds. */
+async function slowLineTo(address, latency) {
+  const [host, port] = address.split(':');
+  const carry = (from, to) => {
+    const later = (action) => setTimeout(action, latency / 2);
+    from.on('data', (bytes) => later(() => to.write(bytes)));
+    from.on('close', () => later(() => to.destroy()));
+    from.on('error', () => {}); // "close" follows
+  };
+  const line = createServer((near) => {
+    const far = connect(port, host);
+    carry(near, far);
+    carry(far, near);
+  });
+  await once(line.listen(0, host).unref(), 'listening');
+  return `${host}:${line.address().port}`;
 }
 
 function findChromium() {
@@ -115,7 +134,10 @@ async function begin(ends, { isNew = false, prepare, options = [], environment, 
     start('corvid', ['--agent-dir', agent, '--port', port, ...console, ...options], /listening addr=(\S+)/, folder, environment);
   let corvid = await startCorvid('0');
   ends.push(() => corvid.stop());
-  const address = corvid.said;
+  const port = corvid.said.split(':').at(-1);
+  // Faults that only a slow line brings to light: CORVID_LATENCY=150
+  const latency = process.env.CORVID_LATENCY;
+  const address = latency ? await slowLineTo(corvid.said, latency) : corvid.said;
   const browser = await chromium.launch({ executablePath: findChromium() });
   ends.push(() => browser.close());
   const page = await (await browser.newContext({ locale: 'en', ...device })).newPage();
@@ -161,7 +183,6 @@ async function begin(ends, { isNew = false, prepare, options = [], environment, 
     stop: (signal) => corvid.stop(signal),
     restart: async () => {
       const end = Date.now() + patience;
-      const port = address.split(':').at(-1);
       // A program of another test may have got the port meanwhile, for as long as it runs.
       for (let taken = true; taken; )
         await startCorvid(port).then(
