@@ -367,15 +367,19 @@ test('a risky task gets a checkout of its own, which goes again when nothing is 
   await page.goto(bench.url);
   await folder.fill(bench.project);
   await bench.press('Worktrees');
+  let letGo;
+  const gate = new Promise((resolve) => (letGo = resolve));
+  await page.route('**/api/worktrees', (route) => gate.then(() => route.continue()));
   await page.getByRole('textbox', { name: 'Branch for a new worktree' }).fill('risky');
   await page.keyboard.press('Enter');
-  await page.waitForFunction(() => document.querySelector('input[list]').value.endsWith('risky'));
-  const place = await folder.inputValue();
-  await bench.answer('Here.');
-  await say('Try it');
-  await see('Here.');
-  writeFileSync(join(place, 'new.ts'), 'unsaved');
+  await bench.answer('It is tried.');
+  await say('Try it'); // waits for the checkout
+  letGo();
+  await see('It is tried.');
   await page.getByRole('link', { name: 'New session', exact: true }).click();
+  const place = await folder.inputValue();
+  assert.match(place, /risky$/);
+  writeFileSync(join(place, 'new.ts'), 'unsaved');
   await page.getByRole('listitem').filter({ hasText: 'risky' }).getByRole('button', { name: 'Remove' }).click();
   const question = page.getByRole('alertdialog');
   await question.getByRole('button', { name: 'Remove' }).click();

@@ -205,6 +205,9 @@ test('back to an earlier message, and from branch to branch', async (t) => {
   await page.getByRole('button', { name: 'Previous branch' }).click();
   await see('It is round.');
   assert.deepEqual(await texts(), ['Which colour?', 'It is red.', 'Which shape?', 'It is round.']);
+  await message('You', 'Which shape?').getByRole('button', { name: 'Edit' }).click();
+  await becomes(() => page.getByRole('textbox', { name: 'Edit' }).inputValue(), 'Which shape?');
+  await page.keyboard.press('Escape');
 
   await message('Agent', 'It is red.').getByRole('button', { name: 'Go on from here' }).click();
   await message('Agent', 'It is round.').waitFor({ state: 'detached' });
