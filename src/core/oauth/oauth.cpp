@@ -196,12 +196,13 @@ Result<Tokens> request_tokens(const TokenServer& server, Pairs members, const Ca
   request.total_timeout = server.time_limit;
   const auto answer = ask(std::move(request), cancel);
   if (!answer) return fail(answer.error().kind, "token exchange failed: {}", answer.error().message);
+  auto document = parse_json(answer->text);
   if (!answer->ok()) {
-    const Answer shown{answer->status, without_secrets(answer->text, members)};
+    const std::string text = document ? write_json(*document) : answer->text;
+    const Answer shown{answer->status, without_secrets(text, members)};
     return fail(answer->refused() ? ErrorKind::permission_denied : ErrorKind::other,
                 "token exchange HTTP {}: {}", shown.status_text(), shown.excerpt());
   }
-  auto document = parse_json(answer->text);
   if (!document) return fail("token response is not JSON");
   const auto access = string_member(*document, "access_token"),
              refresh = string_member(*document, "refresh_token");
