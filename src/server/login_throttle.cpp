@@ -23,11 +23,11 @@ std::string proxied_sender(const http::Request& request) {
   std::string_view named;
   for (const auto& [name, value] : request.headers)
     if (equals_ignoring_ascii_case(name, "X-Forwarded-For")) named = value;
-  std::string sender = sender_part(std::string(trim(named.substr(named.rfind(',') + 1))));
+  if (named.empty()) return "";
   const std::string& proxy = request.sender;
-  const bool is_here = proxy.starts_with("127.") || proxy == "::" ||
-                       (!sender.empty() && std::ranges::count(own_ipv4_addresses(), proxy) > 0);
-  return is_here ? sender : "";
+  const bool is_here =
+      proxy.starts_with("127.") || proxy == "::" || std::ranges::count(own_ipv4_addresses(), proxy) > 0;
+  return is_here ? sender_part(std::string(trim(named.substr(named.rfind(',') + 1)))) : "";
 }
 
 }  // namespace
