@@ -1,5 +1,7 @@
 #include "http/connection.h"
 
+#include "http/http2_connection.h"
+
 namespace corvid::http {
 namespace {
 
@@ -59,7 +61,20 @@ void Connection::received(std::string_view bytes) {
     return;
   }
   input_ += bytes;
+  if (is_new_ && changes_version()) return;
+  is_new_ = false;
   read_requests();
+}
+
+// True while the client may speak HTTP/2, and when another connection has taken over because it does.
+bool Connection::changes_version() {
+  const std::string_view begin = std::string_view(input_).substr(0, Http2Connection::preface.size());
+  if (!Http2Connection::preface.starts_with(begin)) return false;
+  if (begin.size() == Http2Connection::preface.size()) {
+    std::make_shared<Http2Connection>(core_, thread_, std::move(socket_))->serve(input_);
+    close();
+  }
+  return true;
 }
 
 void Connection::input_over() {

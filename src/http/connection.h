@@ -1,4 +1,4 @@
-// One client's connection: reads its requests, has them answered one after another, sends the answers.
+// A client that speaks HTTP/1.1: reads its requests, has them answered one after another, sends the answers.
 #pragma once
 
 #include <memory>
@@ -32,6 +32,7 @@ class Connection : public ClientSocket, private WebSocketHandler::Socket {
   void closed() override;
 
   bool is_reading() const { return is_open() && !answering_; }
+  bool changes_version();
   void read_requests();
   bool read_request();
   void judge_head();
@@ -56,7 +57,8 @@ class Connection : public ClientSocket, private WebSocketHandler::Socket {
 
   // Input
   std::string input_;
-  size_t used_ = 0;  // of the input
+  size_t used_ = 0;     // of the input
+  bool is_new_ = true;  // it may turn out to speak HTTP/2
   bool reading_requests_ = false;
   bool in_request_ = false;  // its head has a deadline
 
