@@ -56,7 +56,9 @@ test('settings show what is stored, and keep what is typed beside them', async (
   await page.getByRole('checkbox', { name: 'read' }).click();
   await held.arrived;
   await page.getByRole('checkbox', { name: 'bash' }).click();
-  const areOff = () => Promise.all(['read', 'bash'].map((name) => page.getByRole('checkbox', { name, checked: false }).waitFor()));
+  const areOff = async () => {
+    for (const name of ['read', 'bash']) await page.getByRole('checkbox', { name, checked: false }).waitFor();
+  };
   await areOff();
   held.release();
   await areOff();
