@@ -135,8 +135,7 @@ Figures measure_download() {
   const test::Program program;
   program.post("/api/cwd/validate", {{"cwd", parent_path(nginx.file())}});
   const std::string url = program.url("/api/files" + nginx.file() + "?type=download");
-  return {.ours = median(5, [&] { return megabytes_a_second(url); }),
-          .peer = median(5, [&] { return megabytes_a_second(nginx.url()); })};
+  return medians(5, [&] { return megabytes_a_second(url); }, [&] { return megabytes_a_second(nginx.url()); });
 }
 
 const Registration download({

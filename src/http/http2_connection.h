@@ -4,11 +4,12 @@
 #include <exception>
 #include <map>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 
 #include "http/client_socket.h"
-#include "http/wire.h"
+#include "http/message.h"
 
 struct nghttp2_session;
 
