@@ -136,7 +136,6 @@ class ToolCallBatch {
     if (!checked) return failure(checked.error().message);
     if (cancel_.cancelled()) return failure("Operation aborted");
     slots_[slot].arguments = *std::move(checked);
-    slots_[slot].reach = (*tool)->reach(slots_[slot].arguments);
     slots_[slot].waits = *tool;
     run_what_may_run();
     return std::nullopt;
@@ -144,11 +143,14 @@ class ToolCallBatch {
 
   void run_what_may_run() {
     for (size_t slot = 0; slot < slots_.size(); ++slot) {
+      if (!slots_[slot].waits) continue;
+      // Earlier calls may have made links.
+      slots_[slot].reach = slots_[slot].waits->reach(slots_[slot].arguments);
       const auto earlier = std::span(slots_).first(slot);
       const auto holds_up = [&](const Slot& one) {
         return !one.outcome && must_follow(slots_[slot].reach, one.reach);
       };
-      if (slots_[slot].waits && std::ranges::none_of(earlier, holds_up)) run_on_task(slot);
+      if (std::ranges::none_of(earlier, holds_up)) run_on_task(slot);
     }
   }
 
