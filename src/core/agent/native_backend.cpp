@@ -227,10 +227,9 @@ Result<> NativeBackend::begin_promised_run(const std::string& prompt) {
   const std::lock_guard lock(turnover_);
   if (closing().cancelled()) return harness_closed_error();
   if (!promised_ || promised_->given_up.cancelled()) return fail_cancelled();
+  TRY(run_in_background([this, prompt] { return harness_->prompt(prompt); }));
   on_run_end_ = std::exchange(promised_, std::nullopt)->on_end;
-  const auto started = run_in_background([this, prompt] { return harness_->prompt(prompt); });
-  if (!started) on_run_end_ = nullptr;
-  return started;
+  return {};
 }
 
 void NativeBackend::drop_promised_run() {
@@ -294,12 +293,12 @@ bool NativeBackend::busy() const {
 // With turnover_ held.
 Result<> NativeBackend::run_in_background(Run run) {
   const WritingTurn turn = TRY(take_turn());
-  busy_ = true;
+  const bool was_busy = busy_.exchange(true);  // with a run that was promised
   unwanted_ = false;
   try {
     runs_.start("agent run", [this, turn, run = std::move(run)] { run_to_end(run); });
   } catch (const std::system_error& error) {
-    busy_ = false;
+    busy_ = was_busy;
     return fail("The run can't start: {}", error.what());
   }
   return {};

@@ -214,8 +214,11 @@ void Subagents::carry_out(const SharedRun& run) {
 
 Subagents::Outcome Subagents::work(const SharedRun& run) {
   const auto backend = run->backend();
-  run->state.with([](Run::State& state) { state.record.status = SubagentStatus::running; });
-  run->note(status_note(SubagentStatus::running));
+  // Its file says "running" for the start of its agent and again for that of its task.
+  for (const auto status : {SubagentStatus::starting, SubagentStatus::running}) {
+    run->state.with([&](Run::State& state) { state.record.status = status; });
+    run->note(status_note(SubagentStatus::running));
+  }
   const auto newest = backend->harness().session().list_entries({.limit = 1});
   const uint64_t seen = newest && !newest->empty() ? newest->front()->seq : 0;
 
