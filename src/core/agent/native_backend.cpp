@@ -18,9 +18,12 @@ namespace {
 
 // The one that the branch has used last.
 std::optional<ContextModel> last_model(const SessionStorage& session) {
-  const auto path = session.list_branch_entries();
-  for (const SharedEntry& entry : path.value_or(std::vector<SharedEntry>()))
+  auto id = session.lane_leaf().value_or(std::nullopt);
+  while (id) {
+    const SharedEntry entry = session.get_entry(*id);
     if (auto model = model_of(*entry)) return model;
+    id = entry->parent_id;
+  }
   return std::nullopt;
 }
 
@@ -135,7 +138,7 @@ void NativeBackend::take_up_settings(const CancelToken& cancel) {
 }
 
 Result<> NativeBackend::choose(EntryContent choice, const std::function<void(HarnessSettings&)>& change) {
-  const std::lock_guard lock(choosing_);
+  std::unique_lock lock(choosing_);
   TRY(harness_->change_settings([&](HarnessSettings& settings) {
     change(settings);
     ++settings.choices;
@@ -143,6 +146,8 @@ Result<> NativeBackend::choose(EntryContent choice, const std::function<void(Har
   if (const auto* model = std::get_if<ModelChangeEntry>(&choice)) chosen_.model = *model;
   if (const auto* level = std::get_if<ThinkingLevelEntry>(&choice)) chosen_.level = *level;
   TRY(harness_->session().append_entry({harness_->session().next_id(), std::move(choice)}));
+  lock.unlock();
+  keep_choices();  // after going back, the branch may lack the other one
   return {};
 }
 
@@ -153,8 +158,9 @@ void NativeBackend::keep_choices() {
   SessionStorage& session = harness_->session();
   if (chosen_.model && last_model(session) != named_by(*chosen_.model))
     (void)session.append_entry({session.next_id(), *chosen_.model});
+  if (!chosen_.level) return;
   const auto level = last_choice<ThinkingLevelEntry>(session, EntryType::thinking_level_change);
-  if (chosen_.level && (!level || level->thinking_level != chosen_.level->thinking_level))
+  if (!level || level->thinking_level != chosen_.level->thinking_level)
     (void)session.append_entry({session.next_id(), *chosen_.level});
 }
 
@@ -324,8 +330,8 @@ void NativeBackend::run_to_end(const Run& run) {
       const std::lock_guard lock(turnover_);
       // What waits after an abort or a failure stays in sight, for the user to decide.
       if (!outcome || outcome->end != RunEnd::completed || !has_queued_messages()) {
-        // A report has nobody who would send it again.
-        if (has_queued_messages()) (void)harness_->append_queued_reports();
+        // Reports and people's own commands have nobody who would send them again.
+        (void)harness_->append_queued_reports();
         busy_ = false;
         // Still under the lock, so that they stand before the events of the next run.
         return report_end(outcome);
