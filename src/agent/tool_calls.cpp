@@ -155,16 +155,19 @@ class ToolCallBatch {
   }
 
   void run_on_task(size_t slot) {
-    ++running_;
     // The task owns what it uses: a tool may keep its sink longer than the batch lives.
-    tasks_.start("tool call",
-                 [slot, tool = std::exchange(slots_[slot].waits, nullptr), id = slots_[slot].call.id,
-                  arguments = slots_[slot].arguments, cancel = cancel_.child(), reports = reports_] {
-                   const auto on_update = [slot, reports](const AgentToolResult& result) {
-                     reports->push({slot, result});
-                   };
-                   reports->push({slot, run(*tool, id, arguments, cancel, on_update)});
-                 });
+    const auto started = tasks_.start(
+        "tool call", [slot, tool = std::exchange(slots_[slot].waits, nullptr), id = slots_[slot].call.id,
+                      arguments = slots_[slot].arguments, cancel = cancel_.child(), reports = reports_] {
+          const auto on_update = [slot, reports](const AgentToolResult& result) {
+            reports->push({slot, result});
+          };
+          reports->push({slot, run(*tool, id, arguments, cancel, on_update)});
+        });
+    if (started)
+      ++running_;
+    else
+      end(slots_[slot], failure(started.error().message));
   }
 
   static Outcome run(const AgentTool& tool, const std::string& call_id, const Json& arguments,

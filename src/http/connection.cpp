@@ -248,14 +248,12 @@ void Connection::begin_answer() {
 void Connection::handle() {
   begin_answer();
   if (core_.options.immediate && core_.options.immediate(request_)) return answer(call_handler());
-  const auto failure = catch_exception([&] {
-    run_on_pool("http handler", [this] {
-      asio::post(thread_.context(), [self = shared_from_this(), response = call_handler()]() mutable {
-        self->attempt([&] { self->answer(std::move(response)); });
-      });
+  const auto handled = run_on_pool("http handler", [this] {
+    asio::post(thread_.context(), [self = shared_from_this(), response = call_handler()]() mutable {
+      self->attempt([&] { self->answer(std::move(response)); });
     });
   });
-  if (failure) answer(error_answer(*failure));  // the system has no thread left
+  if (!handled) answer(error_answer(handled.error().message));
 }
 
 Response Connection::call_handler() {
@@ -264,8 +262,8 @@ Response Connection::call_handler() {
   return failure ? error_answer(*failure) : std::move(response);
 }
 
-void Connection::run_on_pool(const char* name, std::move_only_function<void()> work) {
-  core_.handlers.start(
+Result<> Connection::run_on_pool(const char* name, std::move_only_function<void()> work) {
+  return core_.handlers.start(
       name, [core = core_.shared_from_this(), self = shared_from_this(), work = std::move(work)]() mutable {
         work();
         work = nullptr;
@@ -323,15 +321,14 @@ HeadOptions Connection::prepare_body() {
 void Connection::start_stream() {
   auto write = std::move(std::get<StreamBody>(response_.body).write);
   stream_ = std::make_shared<StreamBuffer>(/*chunked=*/!reader_.http_1_0(), [this] { wake(); });
-  attempt([&] {
-    run_on_pool("http stream", [stream = stream_, write = std::move(write)]() mutable {
-      const auto failure = catch_exception([&] { write(*stream); });
-      write = nullptr;  // it may use the request, which goes with the end of the answer
-      if (!failure) return stream->finish();
-      log_error(log_target, "An answer ended by an exception", {{"error", *failure}});
-      stream->abort();
-    });
+  const auto written = run_on_pool("http stream", [stream = stream_, write = std::move(write)]() mutable {
+    const auto failure = catch_exception([&] { write(*stream); });
+    write = nullptr;  // it may use the request, which goes with the end of the answer
+    if (!failure) return stream->finish();
+    log_error(log_target, "An answer ended by an exception", {{"error", *failure}});
+    stream->abort();
   });
+  if (!written) stream_->abort();
 }
 
 void Connection::start_websocket() {
@@ -408,8 +405,8 @@ bool Connection::send_at_once() {
   return outgoing_.send(socket_, turn) == Outgoing::Outcome::sent && !websocket_->handler().ending();
 }
 
-void Connection::start(const char* name, std::move_only_function<void()> work) {
-  run_on_pool(name, std::move(work));
+Result<> Connection::start(const char* name, std::move_only_function<void()> work) {
+  return run_on_pool(name, std::move(work));
 }
 
 // There is something to send, or room for what the client sends.

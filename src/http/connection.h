@@ -60,13 +60,13 @@ class Connection : public std::enable_shared_from_this<Connection>, private WebS
   void start_stream();
   void start_websocket();
   void leave_websocket();
-  void run_on_pool(const char* name, std::move_only_function<void()> work);
+  Result<> run_on_pool(const char* name, std::move_only_function<void()> work);
   void finish_answer();
   void linger();
 
   // For the handler of a WebSocket, from any thread.
   void wake() override;
-  void start(const char* name, std::move_only_function<void()> work) override;
+  Result<> start(const char* name, std::move_only_function<void()> work) override;
 
   bool send_at_once();
   void woken();

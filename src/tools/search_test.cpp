@@ -265,7 +265,7 @@ TEST_F(Search, WhatWasStoppedIsNoAnswer) {
   for (int i = 0; i < 20; ++i) {
     const CancelToken cancel;
     TaskGroup stopper;
-    stopper.start("stopper", [&] {
+    (void)stopper.start("stopper", [&] {
       for (int turn = 0; turn < i * 20; ++turn) std::this_thread::yield();
       cancel.cancel();
     });

@@ -213,10 +213,10 @@ TEST(SubagentSlots, GoToWhoHasWaitedLongest) {
   const CancelToken stop;
   std::atomic<int> got = 0;
   TaskGroup waiting;
-  waiting.start("stopped", [&] { got += slots.take("a", stop) ? 100 : 0; });
+  (void)waiting.start("stopped", [&] { got += slots.take("a", stop) ? 100 : 0; });
   stop.cancel();
   waiting.wait();
-  waiting.start("waits", [&] { got += slots.take("a", CancelToken::none()) ? 1 : 0; });
+  (void)waiting.start("waits", [&] { got += slots.take("a", CancelToken::none()) ? 1 : 0; });
   slots.give_back("a");
   waiting.wait();
   EXPECT_EQ(got, 1);

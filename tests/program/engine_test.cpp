@@ -93,7 +93,7 @@ TEST(Engine, GoesOnInTheSameConversationAfterItsEngineDied) {
   Answer waiting;
   {
     TaskGroup client;
-    client.start("client", [&] { waiting = program.post(url, {{"type", "get_tools"}}); });
+    (void)client.start("client", [&] { waiting = program.post(url, {{"type", "get_tools"}}); });
     page.event("asked");
     workshop.tell("");
     workshop.let("death");
@@ -158,8 +158,8 @@ TEST(Engine, IsWokenOnceByCommandsThatComeTogether) {
   {
     TaskGroup clients;
     for (Answer& answer : answers)
-      clients.start("client",
-                    [&] { answer = program.post("/api/agent/" + session, {{"type", "get_state"}}); });
+      (void)clients.start("client",
+                          [&] { answer = program.post("/api/agent/" + session, {{"type", "get_state"}}); });
     workshop.let("morning");
   }
   for (const Answer& answer : answers) EXPECT_THAT(answer.body, HasSubstr(session));
@@ -316,7 +316,7 @@ TEST(Engine, TakesTurnsWithTheNativeAgentWhilePromptsArrive) {
   std::atomic<size_t> asked = 0;
   {
     TaskGroup person;
-    person.start("person", [&] {
+    (void)person.start("person", [&] {
       for (; !person.token().cancelled(); ++asked) {
         const Answer answer = program.post(url, prompt(fmt::format("Question {}.", asked.load())));
         EXPECT_EQ(answer.status, 200) << answer.body;
@@ -362,7 +362,7 @@ TEST(Engine, KeepsNobodyWaitingWhileItHangsAtItsStart) {
   const Program program(workshop.program());
   TaskGroup client;
   Answer waiting;
-  client.start("client", [&] { waiting = program.post("/api/agent/" + session, prompt("Hello?")); });
+  (void)client.start("client", [&] { waiting = program.post("/api/agent/" + session, prompt("Hello?")); });
   while (program.get("/api/agent/" + session).json().at("running") == Json(false)) {
   }
   const std::string other = new_session(program, workshop);

@@ -301,13 +301,9 @@ Result<> NativeBackend::run_in_background(Run run) {
   const WritingTurn turn = TRY(take_turn());
   const bool was_busy = busy_.exchange(true);  // with a run that was promised
   unwanted_ = false;
-  try {
-    runs_.start("agent run", [this, turn, run = std::move(run)] { run_to_end(run); });
-  } catch (const std::system_error& error) {
-    busy_ = was_busy;
-    return fail("The run can't start: {}", error.what());
-  }
-  return {};
+  auto started = runs_.start("agent run", [this, turn, run = std::move(run)] { run_to_end(run); });
+  if (!started) busy_ = was_busy;
+  return started;
 }
 
 void NativeBackend::run_to_end(const Run& run) {

@@ -193,12 +193,7 @@ Result<> Subagents::begin(const SharedRun& run, const LiveSessions::Worker& work
   TRY(backend->promise_run({.given_up = run->given_up, .on_end = on_end}));
   // It was stopped, or its parent deleted, before it stood in line.
   if (run->given_up.cancelled()) return fail_cancelled();
-  try {
-    tasks_.start("sub-agent", [this, run] { carry_out(run); });
-  } catch (const std::system_error& error) {
-    return fail("The subagent can't start: {}", error.what());
-  }
-  return {};
+  return tasks_.start("sub-agent", [this, run] { carry_out(run); });
 }
 
 void Subagents::carry_out(const SharedRun& run) {

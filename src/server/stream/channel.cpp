@@ -28,8 +28,8 @@ StreamChannel::StreamChannel(std::string name, const ChannelKind& kind, uint64_t
       created_at_(now_ms()),
       ring_({.initial = kind.first_ring, .maximum = ring_maximum}) {}
 
-void StreamChannel::start() {
-  tasks_.start("channel source", [this] {
+Result<> StreamChannel::start() {
+  return tasks_.start("channel source", [this] {
     source_->run(*this, tasks_.token());
     source_over_ = true;
   });
