@@ -18,7 +18,7 @@ TEST(SoleInstance, LaterStartsEndOrTakeTheFirstOnesPlace) {
 
   auto listener = std::make_unique<TaskGroup>();
   Queue<std::string> heard;
-  first->listen(*listener, [&](const LaterStart& later) {
+  (void)first->listen(*listener, [&](const LaterStart& later) {
     heard.push(later.message);
     if (later.message != "too late") later.accept();
   });
