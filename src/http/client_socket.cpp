@@ -74,8 +74,8 @@ void ClientSocket::attempt(const std::function<void()>& step) {
   close();
 }
 
-void ClientSocket::run_on_pool(const char* name, std::move_only_function<void()> work) {
-  core_.handlers.start(
+Result<> ClientSocket::run_on_pool(const char* name, std::move_only_function<void()> work) {
+  return core_.handlers.start(
       name, [core = core_.shared_from_this(), self = shared_from_this(), work = std::move(work)]() mutable {
         work();
         work = nullptr;

@@ -51,7 +51,7 @@ class ClientSocket : public std::enable_shared_from_this<ClientSocket> {
 
   // From any thread. The socket lives until what they were given has run.
 
-  void run_on_pool(const char* name, std::move_only_function<void()> work);
+  Result<> run_on_pool(const char* name, std::move_only_function<void()> work);
   void run_on_thread(std::move_only_function<void()> step);
 
  protected:

@@ -230,8 +230,8 @@ bool Connection::send_at_once() {
   return outgoing_.send(socket_, turn) == Outgoing::Outcome::sent && !websocket_->handler().ending();
 }
 
-void Connection::start(const char* name, std::move_only_function<void()> work) {
-  run_on_pool(name, std::move(work));
+Result<> Connection::start(const char* name, std::move_only_function<void()> work) {
+  return run_on_pool(name, std::move(work));
 }
 
 // There is something to send, or room for what the client sends.

@@ -46,7 +46,7 @@ class Connection : public ClientSocket, private WebSocketHandler::Socket {
 
   // For the handler of a WebSocket, from any thread.
   void wake() override;
-  void start(const char* name, std::move_only_function<void()> work) override;
+  Result<> start(const char* name, std::move_only_function<void()> work) override;
 
   bool send_at_once();
   void woken();

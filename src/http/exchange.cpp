@@ -44,12 +44,10 @@ std::optional<Response> Exchange::admit(std::string_view version) {
 void Exchange::handle(const std::function<void(Response)>& answer) {
   const auto& immediate = client_.options().immediate;
   if (immediate && immediate(request)) return answer(call_handler());
-  const auto failure = catch_exception([&] {
-    client_.run_on_pool("http handler", [this, answer] {
-      client_.run_on_thread([answer, response = call_handler()]() mutable { answer(std::move(response)); });
-    });
+  const auto handled = client_.run_on_pool("http handler", [this, answer] {
+    client_.run_on_thread([answer, response = call_handler()]() mutable { answer(std::move(response)); });
   });
-  if (failure) answer(error_answer(*failure));  // the system has no thread left
+  if (!handled) answer(error_answer(handled.error().message));
 }
 
 Response Exchange::call_handler() {
@@ -95,13 +93,15 @@ HeadOptions Exchange::lay_out_body(Outgoing& outgoing) const {
 void Exchange::start_stream(bool chunked, std::function<void()> wake) {
   auto write = std::move(std::get<StreamBody>(response.body).write);
   buffer = std::make_shared<StreamBuffer>(chunked, std::move(wake));
-  client_.run_on_pool("http stream", [buffer = buffer, write = std::move(write)]() mutable {
-    const auto failure = catch_exception([&] { write(*buffer); });
-    write = nullptr;  // it may use the request, which goes with the end of the answer
-    if (!failure) return buffer->finish();
-    log_error(log_target, "An answer ended by an exception", {{"error", *failure}});
-    buffer->abort();
-  });
+  const auto written =
+      client_.run_on_pool("http stream", [buffer = buffer, write = std::move(write)]() mutable {
+        const auto failure = catch_exception([&] { write(*buffer); });
+        write = nullptr;  // it may use the request, which goes with the end of the answer
+        if (!failure) return buffer->finish();
+        log_error(log_target, "An answer ended by an exception", {{"error", *failure}});
+        buffer->abort();
+      });
+  if (!written) buffer->abort();
 }
 
 void Exchange::finish() {

@@ -95,7 +95,7 @@ Result<std::unique_ptr<Server>> Server::start(ServerOptions options) {
   std::unique_ptr<Server> server(new Server(std::make_unique<Impl>(std::move(options), std::move(socket))));
   Impl& impl = *server->impl_;
   impl.wait_for_clients();
-  for (const auto& thread : impl.core->threads) impl.io.start("http", [&thread] { thread->run(); });
+  for (const auto& thread : impl.core->threads) TRY(impl.io.start("http", [&thread] { thread->run(); }));
   return server;
 }
 
