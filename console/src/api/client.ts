@@ -78,6 +78,18 @@ export async function insist<T>(ask: () => Promise<T>): Promise<T> {
   }
 }
 
+/** Brings a part of the console. While the server is away, it waits for that. */
+export const bring = <T>(load: () => Promise<T>): Promise<T> =>
+  load().catch(async (error) => {
+    const isThere = await api.isThere().then(
+      () => true,
+      (failure) => !isUnanswered(failure),
+    );
+    if (isThere) throw error;
+    await insist(api.isThere);
+    return load();
+  });
+
 /** Names something that must count once, also when it is asked for again. */
 export const newId = () =>
   // randomUUID exists on secure pages only, and the console may be opened through a plain address.
@@ -367,7 +379,7 @@ export const api = {
   packageUpdates: (cwd: string) =>
     request<{ updates: PackageUpdate[] }>('POST', '/api/plugins/check', { cwd }).then((answer) => answer.updates),
 
-  models: () => request<Models>('GET', '/api/models'),
+  models: () => request<Models>('GET', '/api/models?ownAgent=1'),
   setDefaultLevel: (thinkingLevel: string) => request<unknown>('PUT', '/api/models/default', { thinkingLevel }),
   enabledModels: () => request<EnabledModels>('GET', '/api/models/enabled'),
   enableModels: (refs: string[], enabled: boolean) =>
@@ -414,7 +426,7 @@ export const api = {
       apiKeyProviders: KeyProvider[];
       /** By provider: a variable for corvid, or the program "nimbo". */
       missingForSignIn: Record<string, string>;
-    }>('GET', '/api/auth/providers'),
+    }>('GET', '/api/auth/providers?missingForSignIn=1'),
   answerSignIn: (provider: string, token: string, code: string) =>
     request<unknown>('POST', `/api/auth/login/${part(provider)}`, { token, code }),
   signOut: (provider: string) => request<unknown>('POST', `/api/auth/logout/${part(provider)}`),
