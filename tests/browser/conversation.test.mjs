@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { becomes, openWorkbench } from './workbench.mjs';
+import { becomes, hold, openWorkbench } from './workbench.mjs';
 
 test('an answer that streams and writes a file, then is steered, stopped, and read again', async (t) => {
   const bench = await openWorkbench();
@@ -199,12 +199,19 @@ test('back to an earlier message, and from branch to branch', async (t) => {
 
   await message('You', 'Which shape?').getByRole('button', { name: 'Edit' }).click();
   await answer('It is small.');
+  // Who is quick has gone back before the page learns that the answer is stored, and where.
+  const letGo = await hold(page, /context\?(?!.*leafId)/);
   await page.getByRole('textbox', { name: 'Edit' }).fill('Which size?');
   await page.getByRole('textbox', { name: 'Edit' }).press('Enter');
   await see('It is small.');
   await page.getByRole('button', { name: 'Previous branch' }).click();
   await see('It is round.');
-  assert.deepEqual(await texts(), ['Which colour?', 'It is red.', 'Which shape?', 'It is round.']);
+  const before = ['Which colour?', 'It is red.', 'Which shape?', 'It is round.'];
+  assert.deepEqual(await texts(), before);
+  letGo();
+  await page.unrouteAll({ behavior: 'wait' });
+  await page.evaluate(() => new Promise(requestAnimationFrame));
+  assert.deepEqual(await texts(), before, 'What was asked for before comes too late');
 
   await message('Agent', 'It is red.').getByRole('button', { name: 'Go on from here' }).click();
   await message('Agent', 'It is round.').waitFor({ state: 'detached' });

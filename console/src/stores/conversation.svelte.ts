@@ -54,6 +54,8 @@ export class Conversation {
   private readingOlder: Promise<void> | null = null;
   private changing: Promise<unknown> = Promise.resolve();
   private hasNewBranches = true;
+  /** Rises when the person goes to another branch. */
+  private moves = 0;
   /** How often the stream has told of these. */
   private readonly told = { runs: 0, queues: 0 };
   private leave = () => {};
@@ -127,12 +129,12 @@ export class Conversation {
   }
 
   private async readNewest(isSettled: boolean, tail: number): Promise<SessionContext> {
-    const { mark } = this.transcript;
-    const place = this.place;
+    const { seen } = this.transcript;
+    const { place, moves } = this;
     const page = await api.context(this.id, { leafId: place, tail });
     // Who has gone elsewhere meanwhile must not see one branch and write to another.
-    const isWanted = !this.hasLeft && place === this.place;
-    if (isWanted && this.transcript.takeNewest(page, mark, isSettled)) this.hasNewBranches = true;
+    const isWanted = !this.hasLeft && moves === this.moves;
+    if (isWanted && this.transcript.takeNewest(page, seen, isSettled)) this.hasNewBranches = true;
     return page;
   }
 
@@ -150,7 +152,8 @@ export class Conversation {
 
   private async readBranches(): Promise<void> {
     if (!this.hasNewBranches || this.hasLeft) return;
-    this.hasNewBranches = false;
+    // A message on its way may begin another one.
+    this.hasNewBranches = this.outbox.sending.length > 0;
     await this.attempt(() => this.branches.read());
   }
 
@@ -267,8 +270,9 @@ export class Conversation {
         break;
       case 'user_message_entry':
         this.transcript.name(event.message, event.entryId);
-        // In the other tab someone may have gone back first: what is shown here isn't what it follows.
-        void (this.isFromElsewhere ? this.readPage(false) : Promise.resolve()).then(() => this.readBranches());
+        // Where someone went back first, here or in another tab, what is shown may not be what it follows.
+        if (this.isFromElsewhere || this.hasNewBranches) void this.readPage(false).then(() => this.readBranches());
+        void this.readBranches();
         break;
       case 'tool_execution_start':
         this.transcript.caller(event.toolCallId)?.begin(event.toolCallId);
@@ -501,8 +505,10 @@ export class Conversation {
 
   /** Shows the branch that ends there. The next message follows it. */
   async goTo(entry: string | null): Promise<void> {
+    this.moves++;
     this.place = entry;
-    await this.read();
+    await this.readPage(false);
+    await this.readBranches();
   }
 
   /** Back to where the agent works. */
@@ -527,11 +533,13 @@ export class Conversation {
     const { parentId } = await api.entry(this.id, entry.id);
     const { entries } = this.transcript;
     const place = this.place;
+    this.moves++;
     this.place = parentId ?? '';
     this.transcript.cutFrom(entry);
     try {
       await this.send(draft, 'steer', entries);
     } catch (error) {
+      this.moves++;
       this.place = place ?? entries.at(-1)?.end ?? null;
       this.transcript.entries = entries;
       // The box that sent it went with the entry.
