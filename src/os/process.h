@@ -27,6 +27,7 @@ struct ProcessCommand {
   std::vector<std::string> arguments;      // without the program's own name
   std::string directory;                   // empty: ours
   std::optional<Environment> environment;  // nothing: ours as it is
+  std::optional<uint64_t> memory = {};     // it, and each that it starts, gets no more
 };
 
 struct ProcessLimits {
@@ -112,6 +113,8 @@ class ChildProcess {
 
   /// For the program alone; nothing happens when it has ended.
   void signal(int number) const;
+  /// With SIGTERM, as `wait` does it when it has to end. Some programs only listen to who asks twice.
+  void ask_to_end() const;
 
   /// Gives the program all of `bytes`, in one piece among those of other threads. Never waits: what it
   /// doesn't take at once goes on its way during `wait`. Fails when the program has ended or closed its

@@ -34,7 +34,7 @@ TEST_F(SettingsTest, TakesWhatFitsAndTheDefaultForTheRest) {
     "httpProxy": "nonsense", "defaultTools": [], "codemode": {"mode": "ONLY", "inlineBudget": 2.0},
     "queueMode": "all", "notices": {"cacheMisses": true, "cacheWarming": "yes"},
     "retry": {"maxRetries": 2.5, "baseDelayMs": -1, "maxAgentDelayMs": 1e300, "maxRetryDelayMs": 5,
-              "provider": {"maxRetries": 1e30}},
+              "provider": {"maxRetries": 1e30, "maxRetryDelayMs": 7}},
   })");
   const Settings settings = load_settings(paths);
   EXPECT_EQ(settings.default_model, std::nullopt);
@@ -50,6 +50,7 @@ TEST_F(SettingsTest, TakesWhatFitsAndTheDefaultForTheRest) {
   EXPECT_EQ(settings.retry.base_delay, 2000ms);
   EXPECT_GT(std::chrono::steady_clock::now() + settings.retry.max_delay, std::chrono::steady_clock::now());
   EXPECT_EQ(settings.request_max_retries, 4294967295u);
+  EXPECT_EQ(settings.request_max_wait, 7ms);
 }
 
 TEST_F(SettingsTest, AProjectDecidesOnlyWhereItMay) {
@@ -127,9 +128,10 @@ TEST_F(SettingsTest, AProxyIsInForceOnceItIsStored) {
   write_global("{");
   EXPECT_FALSE(set_http_proxy(paths, std::nullopt));
   EXPECT_EQ(http::get_process_http_proxy(), "socks5://me:secret@host:1080");
-  write_global("{}");
+  ASSERT_TRUE(remove_file(settings_json_path(paths)));
   EXPECT_EQ(write_json(to_json(set_http_proxy(paths, std::nullopt).value())),
             R"({"enabled":false,"sources":{"http":"direct","https":"direct"}})");
+  EXPECT_EQ(read_file(settings_json_path(paths)), "{}\n");
   EXPECT_EQ(http::get_process_http_proxy(), std::nullopt);
 }
 
