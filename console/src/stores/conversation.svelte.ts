@@ -13,6 +13,15 @@ const answerable = ['select', 'confirm', 'input', 'editor', 'custom'];
 /** How many turns are read at once while someone scrolls back. */
 const usualTail = 200;
 
+/** The topmost entry that was in sight, how far it was scrolled, and how many there are from it on. */
+interface Bookmark {
+  entry: string;
+  offset: number;
+  count: number;
+}
+/** Where somebody has stopped reading, by conversation. What was left at its end has none. */
+export const bookmarks = new Map<string, Bookmark>();
+
 export class Conversation {
   readonly transcript = new Transcript();
   readonly branches: Branches;
@@ -44,6 +53,8 @@ export class Conversation {
   equippedAt = $state(Date.now());
   servers = $state.raw<McpStanding>({ connecting: [], failed: [] });
 
+  /** Settled when there is something to read. */
+  private readonly opened: Promise<void>;
   /** Settled when nothing that happens from now on is missed, or when the stream keeps us waiting. */
   readonly joined: Promise<void>;
 
@@ -70,7 +81,8 @@ export class Conversation {
     this.branches = new Branches(id);
     addEventListener('focus', this.lookAgain);
     // What there is to read comes first: the agent takes longer to wake.
-    this.joined = this.attempt(() => this.readNewest(false, 10)).then(() => this.join());
+    this.opened = this.attempt(() => this.readNewest(false, Math.max(bookmarks.get(id)?.count ?? 0, 10)));
+    this.joined = this.opened.then(() => this.join());
     void this.joined.then(() => this.read());
   }
 
@@ -190,22 +202,28 @@ export class Conversation {
     return this.readingOlder;
   }
 
-  /** Reads as far back as an entry, and returns its place. One of another branch is shown at the end of that. */
-  async find(entry: string): Promise<number> {
+  /** Reads as far back as an entry, and returns its place: less than 0 when it isn't in this branch. */
+  async reach(entry: string): Promise<number> {
     const place = () => this.transcript.entries.findIndex(({ id }) => id === entry);
-    await this.joined;
+    await this.opened;
     for (let edge; place() < 0 && this.transcript.edge !== edge && !this.hasLeft;) {
       edge = this.transcript.edge;
       await this.readOlder(1000);
     }
-    if (place() < 0 && !this.hasLeft) {
-      // Addresses may name anything: nothing can follow what isn't there.
-      await this.attempt(async () => {
-        const { entryIds } = await api.context(this.id, { leafId: entry });
-        if (entryIds.includes(entry) && !this.hasLeft) await this.goTo(entry);
-      });
-    }
     return place();
+  }
+
+  /** Does the same, and shows the other branch up to there if need be. */
+  async find(entry: string): Promise<number> {
+    const { moves } = this;
+    const place = await this.reach(entry);
+    if (place >= 0 || this.hasLeft) return place;
+    // Addresses may name anything: nothing can follow what isn't there.
+    await this.attempt(async () => {
+      const { entryIds } = await api.context(this.id, { leafId: entry });
+      if (entryIds.includes(entry) && !this.hasLeft && moves === this.moves) await this.goTo(entry);
+    });
+    return this.reach(entry);
   }
 
   /** Returns what has waited until now, and does no more. */
@@ -499,7 +517,9 @@ export class Conversation {
   }
 
   choose({ fork, way }: Place, step: number): Promise<void> {
-    const chosen = fork.ways[way + step];
+    // Who presses twice goes two ways on, though the first one may still be on its way.
+    const wanted = fork.ways.findIndex((node) => endOf(node) === this.place);
+    const chosen = fork.ways[(wanted < 0 ? way : wanted) + step];
     return chosen ? this.goTo(endOf(chosen)) : Promise.resolve();
   }
 
