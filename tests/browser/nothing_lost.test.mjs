@@ -3,22 +3,9 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { becomes, openWorkbench, writeSession } from './workbench.mjs';
+import { becomes, hold, openWorkbench, writeSession } from './workbench.mjs';
 
 const isCommand = (request, type) => request.method() === 'POST' && request.postDataJSON()?.type === type;
-
-/** Holds the answers to some requests back until they are let go. */
-async function hold(page, url, isMeant) {
-  let letGo;
-  const gate = new Promise((resolve) => (letGo = resolve));
-  await page.route(url, async (route) => {
-    if (!isMeant(route.request())) return route.fallback();
-    const response = await route.fetch();
-    await gate;
-    await route.fulfill({ response });
-  });
-  return letGo;
-}
 
 test('a picture that the server makes smaller leaves its message as it was', async (t) => {
   const bench = await openWorkbench();

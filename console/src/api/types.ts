@@ -173,7 +173,7 @@ export interface SessionInfo {
   branch?: string;
   isWorktree?: boolean;
   parentSessionId?: string;
-  relation?: { kind: string; parent_session_id?: string; status?: string };
+  relation?: { kind: string; parent_session_id?: string; description?: string; status?: string };
 }
 
 /** What changes often, and whether the rest has changed. */
