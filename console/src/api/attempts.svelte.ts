@@ -1,20 +1,44 @@
-// Runs what may take a while and may fail, and keeps why the last of it did.
+// Runs what may take a while and may fail, keeps why the last of it did, and knows whether somebody has gone on since.
+import { untrack } from 'svelte';
+import { router } from '../router.svelte';
 import { words } from './client';
 
 export class Attempts {
   error = $state('');
   isBusy = $state(false);
+  private running = 0;
+  private readonly pressed = new Set<unknown>();
 
-  /** Tells whether it worked. */
-  async run(work: () => Promise<unknown>): Promise<boolean> {
-    this.isBusy = true;
+  /** `about` is what somebody is busy with, such as the text of a form; otherwise it is where they are. */
+  constructor(private readonly about: () => unknown = () => router.moves) {}
+
+  /**
+   * Tells whether it worked. What leads somewhere, closes or empties something belongs in `then`: it is left out when
+   * they are busy with something else by now.
+   */
+  async run<Answer>(work: () => Promise<Answer>, then?: (answer: Answer) => unknown): Promise<boolean> {
+    const { about, error } = untrack(() => ({ about: this.about(), error: this.error }));
+    this.isBusy = ++this.running > 0;
     try {
-      await work();
-      this.error = '';
+      const answer = await work();
+      // Another one may have failed meanwhile.
+      if (this.error === error) this.error = '';
+      if (this.about() === about) await then?.(answer);
+      return true;
     } catch (failure) {
       this.error = words(failure);
+      return false;
+    } finally {
+      this.isBusy = --this.running > 0;
     }
-    this.isBusy = false;
-    return !this.error;
+  }
+
+  /** However often somebody presses: what has this name begins again only when it is over. */
+  async once<Answer>(name: unknown, work: () => Promise<Answer>, then?: (answer: Answer) => unknown): Promise<boolean> {
+    if (this.pressed.has(name)) return false;
+    this.pressed.add(name);
+    const isDone = await this.run(work, then);
+    this.pressed.delete(name);
+    return isDone;
   }
 }
