@@ -14,6 +14,9 @@ interface Unsaved {
   base: string;
 }
 
+/** What is unsaved stands under its file's path behind this. */
+const unsavedOf = 'corvid-file:';
+
 export class TextFile {
   /** Null until it was read. */
   disk = $state.raw<EditableText | null>(null);
@@ -23,6 +26,7 @@ export class TextFile {
   version = $state(0);
   private watchers = 0;
   private leave = () => {};
+  private timer: ReturnType<typeof setInterval> | undefined;
   error = $state('');
   isSaving = $state(false);
   private saving: Promise<unknown> = Promise.resolve();
@@ -44,7 +48,7 @@ export class TextFile {
   }
 
   private get place(): string {
-    return `corvid-file:${this.path}`;
+    return unsavedOf + this.path;
   }
   get text(): string {
     return this.unsaved?.text ?? this.disk?.text ?? '';
@@ -81,14 +85,16 @@ export class TextFile {
       this.leave = stream.subscribe(`file:${this.path}`, { event: read, resync: read, refused: () => this.ask() }, 'version');
     }
     return () => {
-      if (--this.watchers === 0) this.leave();
+      if (--this.watchers > 0) return;
+      this.leave();
+      clearInterval(this.timer);
     };
   }
 
-  /** Nobody tells of files outside of all projects. */
+  /** Nobody tells of files outside of all projects, and says so again with each new connection. */
   private ask(): void {
-    const timer = setInterval(() => void this.read(), 5000);
-    this.leave = () => clearInterval(timer);
+    clearInterval(this.timer);
+    this.timer = setInterval(() => void this.read(), 5000);
   }
 
   change(text: string): void {
@@ -121,13 +127,23 @@ export class TextFile {
     await this.save();
   }
 
+  /** One that is gone is made anew, with the folders around it. */
+  private async write({ text, base }: Unsaved): Promise<{ sha256?: string }> {
+    if (this.disk?.reason !== 'missing') return api.saveText(this.path, text, base, this.isAgreed);
+    const { path } = this.folder;
+    const upload = { path: this.folder.nameOf(this.path), file: new File([text], '') };
+    const [error] = await api.upload(path, [upload], 'error');
+    if (error) throw new Error(error);
+    return api.editableText(this.path);
+  }
+
   /** The editor goes on with what it shows, whatever was typed meanwhile. */
   async save(): Promise<void> {
     while (this.isSaving) await this.saving;
     const sent = this.unsaved;
     if (!sent) return;
     this.isSaving = true;
-    const answer = api.saveText(this.path, sent.text, sent.base, this.isAgreed).finally(() => {
+    const answer = this.write(sent).finally(() => {
       this.isSaving = false;
       this.saves++;
     });
@@ -135,7 +151,7 @@ export class TextFile {
     try {
       const { sha256 } = await answer;
       const { text } = this;
-      this.disk = { external: false, ...this.disk, editable: true, mixedLineEndings: false, text: sent.text, sha256 };
+      this.disk = { external: false, ...this.disk, editable: true, reason: undefined, mixedLineEndings: false, text: sent.text, sha256 };
       this.forget();
       this.change(text);
       this.error = '';
@@ -164,7 +180,24 @@ export class TextFiles {
 
   /** A file or folder is elsewhere now: what is unsaved goes along. */
   move(from: string, to: string): void {
-    for (const [path, file] of [...this.files])
-      if (path === from || path.startsWith(`${from}/`)) this.open(to + path.slice(from.length)).takeOver(file);
+    for (const path of this.within(from)) {
+      this.open(to + path.slice(from.length)).takeOver(this.open(path));
+      // Another one may get its name.
+      this.files.delete(path);
+    }
+  }
+
+  /** Somebody wants it no more. */
+  drop(top: string): void {
+    for (const path of this.within(top)) {
+      this.open(path).forget();
+      this.files.delete(path);
+    }
+  }
+
+  /** Also those that were changed before the page was loaded anew. */
+  private within(top: string): string[] {
+    const kept = Object.keys(localStorage).flatMap((key) => (key.startsWith(unsavedOf) ? key.slice(unsavedOf.length) : []));
+    return [...new Set([...this.files.keys(), ...kept])].filter((path) => path === top || path.startsWith(`${top}/`));
   }
 }

@@ -31,6 +31,7 @@ import {
 import { Decoration, drawSelection, EditorView, highlightActiveLine, keymap, lineNumbers } from '@codemirror/view';
 import { tags } from '@lezer/highlight';
 import { hint } from '../../commands.svelte';
+import { isTouched } from '../../focus';
 import { preferences, t } from '../../stores/preferences.svelte';
 import { compare } from './compare';
 import { phrases } from './texts';
@@ -250,7 +251,13 @@ export class CodeEditor {
     if (this.original === null) return [];
     const merge = unifiedMergeView({
       original: this.original,
-      mergeControls: this.canChange && putBackButton,
+      mergeControls:
+        this.canChange &&
+        ((kind, act) =>
+          putBackButton(kind, (event) => {
+            act(event);
+            if (!isTouched) this.focus();
+          })),
       collapseUnchanged: { margin: 3, minSize: 6 },
       diffConfig: { override: compare },
     });
