@@ -119,12 +119,17 @@ const look = EditorView.theme({
   '&.cm-merge-b .cm-changedLine, .cm-insertedLine': { background: 'var(--came)' },
   '&.cm-merge-b .cm-changedText': { background: 'var(--came-word)' },
   '.cm-deletedChunk': { background: 'var(--went)', paddingLeft: '0' },
+  '.cm-deletedChunk:not(:has(.cm-deletedLine))': { background: 'var(--came)' },
   '.cm-deletedChunk .cm-deletedText': { background: 'var(--went-word)' },
   // Where whole lines came or went, there is nothing to compare.
   '.cm-whole .cm-changedText, .cm-deletedChunk:has(+ .cm-belowGone) .cm-deletedText': { background: 'none' },
   '.cm-deletedLine, .cm-deletedLine del': { textDecoration: 'none' },
-  // They take no room, and stay in sight beside long lines.
-  '.cm-deletedChunk .cm-chunkButtons': { position: 'static', display: 'flow-root', height: '0' },
+  // They stay in sight beside long lines, and have a line of their own where they would lie on words.
+  '.cm-deletedChunk .cm-chunkButtons': {
+    position: 'static',
+    display: 'flow-root',
+    height: 'clamp(0rem, (var(--letters) * 1ch + 10rem - 100cqw) * 999, var(--code-line) * 1em)',
+  },
   '.cm-deletedChunk .cm-chunkButtons button': {
     position: 'sticky',
     zIndex: '1',
@@ -334,6 +339,12 @@ function putBackButton(kind: 'reject' | 'accept', act: (event: MouseEvent) => vo
   button.tabIndex = -1;
   button.onmousedown = (event) => event.preventDefault();
   button.onclick = act;
+  // The line beside it is there once all is drawn.
+  queueMicrotask(() => {
+    const place = button.closest('.cm-deletedChunk');
+    const line = place?.querySelector('.cm-deletedLine') ?? place?.nextElementSibling;
+    button.parentElement?.style.setProperty('--letters', String(line?.textContent.length ?? 0));
+  });
   return button;
 }
 
