@@ -47,8 +47,10 @@ TEST(OAuth, AsksTheServiceItselfForItsLogin) {
     return json(R"({"authorization_endpoint": "http://login/", "token_endpoint": "http://token",
                     "scopes_supported": ["all"], "token_endpoint_auth_methods_supported": ["client_secret_basic"]})");
   });
-  std::string challenge, resource;
+  std::string challenge, resource, own_login;
   const test::ModelServer service([&](const test::RecordedRequest& request) {
+    if (request.target == "/.well-known/oauth-authorization-server" && !own_login.empty())
+      return json(own_login);
     if (request.method == "POST")
       return test::Reply{.status = 401, .headers = {{"WWW-Authenticate", challenge}}, .steps = {""}};
     const bool is_document =
@@ -77,6 +79,12 @@ TEST(OAuth, AsksTheServiceItselfForItsLogin) {
     EXPECT_EQ(found ? found->scope : found.error().message, row.found) << challenge << resource;
     EXPECT_TRUE(!found || (found->resource == resource && found->wants_basic));
   }
+  // The login is found without it, but wants to hear what its tokens are for.
+  own_login = R"({"authorization_endpoint": "http://own/", "token_endpoint": "http://token"})";
+  challenge = cases[0].challenge;
+  resource = service.url("/a/mcp");
+  const auto found = find_server_metadata({.method = "POST", .url = resource}, none).value();
+  EXPECT_EQ(found.authorization_endpoint + found.scope + found.resource, "http://own/" + resource);
 }
 
 TEST(OAuth, ReadsWhatPeoplePaste) {

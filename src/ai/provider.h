@@ -40,6 +40,7 @@ struct StreamOptions {
   std::string refusal_advice;            // what a person can do when the service refuses the key
   std::optional<std::string> cache_key;  // requests with the same key share a cache
   std::optional<uint32_t> max_retries;
+  std::chrono::milliseconds max_retry_delay = std::chrono::minutes(1);      // 0: any
   std::chrono::milliseconds request_timeout = std::chrono::minutes(10);     // until the reply begins
   std::chrono::milliseconds stream_idle_timeout = std::chrono::minutes(5);  // between pieces; 0: none
   CancelToken cancel;
@@ -53,6 +54,7 @@ struct StreamSettings {
   std::optional<std::chrono::milliseconds> request_timeout;
   std::optional<std::chrono::milliseconds> stream_idle_timeout;
   std::optional<uint32_t> max_retries;
+  std::optional<std::chrono::milliseconds> max_retry_delay;
   std::optional<CacheRetention> cache_retention;
   std::optional<ThinkingBudgets> thinking_budgets;  // replace all others
   http::Headers headers;                            // each replaces those of its name

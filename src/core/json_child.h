@@ -66,6 +66,8 @@ class JsonChild {
 
   /// Ends the child as the destructor does, and returns at once.
   void stop() { task_.cancel(); }
+  /// Asks the program once more.
+  void ask_to_end() const { child_->ask_to_end(); }
   /// It was stopped, has ended, or has closed its output.
   bool over() const { return silent_ || task_.token().cancelled(); }
   int id() const { return child_->id(); }

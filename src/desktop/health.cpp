@@ -45,7 +45,7 @@ HealthOutcome probe_server_health(const std::string& address, const std::optiona
   if (!answer) return NotReady{};
   if (answer->status != 200)
     return Failed{texts::bad_health.fill(
-        language, fmt::format("{} {}", answer->status, http::status_reason(answer->status)))};
+        language, fmt::format("HTTP/1.1 {} {}", answer->status, http::status_reason(answer->status)))};
   const auto health = parse_json(answer->body);
   if (!health || string_member(*health, "name") != "corvid")
     return Failed{std::string(texts::foreign_program.in(language))};

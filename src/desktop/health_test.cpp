@@ -36,7 +36,7 @@ TEST(Health, TellsOurServerFromOthers) {
   EXPECT_EQ(authorization, "Basic bmltYm86c2VjcmV0");
   EXPECT_EQ(ask(200, R"({"name":"corvid"})"), "0 files");
   EXPECT_EQ(ask(200, "<html>"), "The port is held by another program (health response is not corvid)");
-  EXPECT_EQ(ask(401, ""), "Health endpoint returned a non-200 response: 401 Unauthorized");
+  EXPECT_EQ(ask(401, ""), "Health endpoint returned a non-200 response: HTTP/1.1 401 Unauthorized");
   EXPECT_EQ(http_get_local((*server)->port(), {"/"}, {}, no_cancel), std::nullopt);
 
   server->reset();

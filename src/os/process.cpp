@@ -250,6 +250,9 @@ int ChildProcess::id() const {
 void ChildProcess::signal(int number) const {
   impl_->signal(number);
 }
+void ChildProcess::ask_to_end() const {
+  signal(SIGTERM);
+}
 
 Result<ProcessOutput> run_process(const ProcessCommand& command, const ProcessLimits& limits,
                                   const CancelToken& cancel) {

@@ -112,6 +112,8 @@ class ChildProcess {
 
   /// For the program alone; nothing happens when it has ended.
   void signal(int number) const;
+  /// With SIGTERM, as `wait` does it when it has to end. Some programs only listen to who asks twice.
+  void ask_to_end() const;
 
   /// Gives the program all of `bytes`, in one piece among those of other threads. Never waits: what it
   /// doesn't take at once goes on its way during `wait`. Fails when the program has ended or closed its

@@ -24,8 +24,14 @@ constexpr const char* image =
 
 // Behaves as its argument says. Writes the ids of its processes beside itself.
 constexpr const char* server_program = R"py(
-import json, os, subprocess, sys, time
+import json, os, signal, subprocess, sys, time
 habit = sys.argv[1]
+def tidy_up(*_):
+    open(os.path.join(os.path.dirname(__file__), "tidy"), "w")
+    sys.exit()
+def listen_next_time(*_):
+    signal.signal(signal.SIGTERM, tidy_up)
+signal.signal(signal.SIGTERM, listen_next_time if habit == "keeps silent" else tidy_up)
 def say(message):
     print(json.dumps({"jsonrpc": "2.0", **message}), flush=True)
 helper = subprocess.Popen(["sleep", "1000"], stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL)
@@ -151,7 +157,9 @@ TEST_F(McpTest, ARunCanBeStoppedWhileAServerKeepsSilent) {
   };
   command(prompt("Are you there?").get_object());
   wait_for_event(page, "message_end");
+  while (!exists(folder / "ids")) CancelToken::none().sleep_for(std::chrono::milliseconds(1));
   stop();
+  EXPECT_TRUE(exists(folder / "tidy"));
   // The next run connects anew.
   have_servers({"works"});
   workshop.script.add(ModelReply{{Call{"mcp__works__wait", "{}"}}});
@@ -208,8 +216,8 @@ TEST_F(McpTest, AnAddressIsAskedAsTheProtocolSays) {
     const Json message = parse_json(request.body).value();
     const std::string_view method = string_member(message, "method").value_or("");
     if (!find_member(message, "id") || method.empty()) return {.status = 202, .steps = {""}};
-    if (method == "initialize")
-      return {.headers = {{"Content-Type", "application/json"}, {"Mcp-Session-Id", session}},
+    if (method == "initialize")  // which calls it a stream, although it is none
+      return {.headers = {{"Content-Type", "text/event-stream"}, {"Mcp-Session-Id", session}},
               .steps = {write_json({{"id", message.at("id")}, {"result", JsonObject()}})}};
     if (request.header("mcp-session-id") != session) return {.status = 400, .steps = {""}};
     const Json result = method == "tools/list"
@@ -220,7 +228,8 @@ TEST_F(McpTest, AnAddressIsAskedAsTheProtocolSays) {
         .headers = {{"Content-Type", "text/event-stream"}},
         .steps = {
             "event: message\ndata: " + write_json({{"id", message.at("id")}, {"method", "ping"}}) + "\n\n",
-            "data: " + write_json({{"id", message.at("id")}, {"result", result}}) + "\n\n", Silence{}}};
+            "data: One moment\ndata: " + write_json({{"id", message.at("id")}, {"result", result}}) + "\n\n",
+            Silence{}}};
   });
   const Json entry{{"url", server.url("/mcp")}, {"headers", {{"X-Key", "k"}}}};
   write_file(mcp_json_path(paths), write_json(JsonObject{{"mcpServers", {{"far", entry}}}})).value();

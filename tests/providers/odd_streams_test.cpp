@@ -3,6 +3,7 @@
 
 #include <regex>
 
+#include "harness/run/retry.h"
 #include "providers/harness.h"
 
 namespace corvid::test {
@@ -214,8 +215,19 @@ const Case cases[] = {
     {completions,
      "ErrorOfAGateway",
      {R"({"choices":[],"error":{"code":502,"message":"Upstream"}})"},
-     "start error http error 502: Upstream",
+     "start error Upstream",
      "[]"},
+    {completions,
+     "ErrorsThatDontCount",
+     {R"({"error":"boom"})", R"({"error":{"code":1}})",
+      R"({"choices":[{"delta":{"content":"b"},"finish_reason":"stop"}]})"},
+     "start text_start b text_end done stop",
+     R"([{"type":"text","text":"b"}])"},
+    {completions,
+     "BlankIdOfACall",
+     {R"({"choices":[{"delta":{"tool_calls":[{"id":"  ","function":{"name":"ls","arguments":"{}"}}]},"finish_reason":"stop"}]})"},
+     "start toolcall_start {} toolcall_end done stop",
+     R"([{"type":"toolCall","id":"  ","name":"ls","arguments":{}}])"},
     {completions,
      "NotJson",
      {"done"},
@@ -278,6 +290,26 @@ const Case cases[] = {
      "start error OpenAI Responses stream ended before a terminal response event",
      "[]"},
 };
+
+// What a service calls its failure tells whether that passes, and never becomes part of its words.
+TEST(ErrorInAStream, IsAskedAgainWhereItPasses) {
+  const std::pair<const char*, bool> errors[] = {
+      {R"({"message":"Sorry","code":"server_error"})", true},
+      {R"({"message":"Sorry","type":"server_error","code":null})", true},
+      {R"({"code":502,"message":"Sorry"})", true},
+      {R"({"code":429,"message":"Sorry, too many tokens"})", true},
+      {R"({"message":"Sorry","type":"insufficient_quota","code":429})", false},
+      {R"({"message":"Sorry","type":"invalid_request_error","code":"1500"})", false},
+  };
+  for (const auto& [error, passes] : errors)
+    for (const char* form : {R"(data: {{"error":{}}})", R"(data: {{"id":"1","choices":[],"error":{}}})"}) {
+      const ModelServer server(Reply{.steps = {fmt::format(fmt::runtime(form), error) + "\n\n"}});
+      const auto reply =
+          ask(model_at(completions, server.url("")), {.messages = {user_says("Hello")}}).final_message();
+      EXPECT_THAT(reply->error_message, testing::Optional(testing::StartsWith("Sorry"))) << error;
+      EXPECT_EQ(is_retryable_assistant_error(*reply), passes) << error;
+    }
+}
 
 TEST(JsonInPlaceOfAStream, TellsItsReason) {
   const std::pair<const char*, const char*> bodies[] = {

@@ -48,9 +48,10 @@ TEST_F(RealServices, GetBackWhatTheyWantWithTheirCalls) {
 }
 
 TEST_F(RealServices, TakeToolsWhateverTheirSchemasSay) {
-  const Json odd = parse_json(R"({"anyOf":[{"properties":{"ids":{"type":"array"}}},{"$ref":"#/$defs/a"}],)"
-                              R"("$defs":{"a":{"properties":{"name":{"type":"string"}}}}})")
-                       .value();
+  const Json odd =
+      parse_json(R"({"not":{},"anyOf":[{"properties":{"ids":{"type":"array"}}},{"$ref":"#/$defs/a"}],)"
+                 R"("$defs":{"a":{"properties":{"name":{"type":"string"}}}}})")
+          .value();
   ModelScript script;
   script.set_last_answer(ModelReply{{Say{"done"}}});
   const ModelServer server(script);
@@ -80,6 +81,33 @@ TEST_F(RealServices, GetNotesInPlaceOfPicturesThatTheyRefuse) {
     EXPECT_EQ(ask(model, {.messages = {picture}}).final_message()->error_message, std::nullopt);
   }
   EXPECT_THAT(asked, testing::ElementsAre("picture", "note", "note"));
+}
+
+// Newer models sign their thoughts over all that stood before them.
+TEST_F(RealServices, LeaveOutThoughtsThatAChangedConversationNoLongerFits) {
+  std::vector<std::string> asked;
+  const ModelServer server([&](const RecordedRequest& request) {
+    const Json thinking = member_or_null(parse_json(request.body).value(), "thinking");
+    asked.push_back(write_json(thinking));
+    const bool leaves_out = find_member(thinking, "block_binding") != nullptr;
+    EXPECT_EQ(leaves_out, request.header("anthropic-beta").contains("thinking-binding-controls-2026-08-01"));
+    if (leaves_out) return tell({{Say{"fine"}}}, request);
+    return Reply{.status = 400, .steps = {"The block is bound to a different conversation"}};
+  });
+  const Model model = model_at(model_api::anthropic_messages, server.url(""));
+  const auto go_on = [&](const char* conversation, std::optional<ThinkingLevel> level) {
+    const StreamOptions options{.cache_key = conversation, .reasoning = level};
+    EXPECT_EQ(ask(model, {.messages = {user_says("Go on")}}, options).final_message()->error_message,
+              std::nullopt);
+  };
+  go_on("one", std::nullopt);
+  go_on("one", ThinkingLevel::low);
+  go_on("another", ThinkingLevel::off);
+  const std::string binding = R"("block_binding":{"prefix_mismatch_behavior":"drop_block"}})";
+  EXPECT_THAT(asked, testing::ElementsAre(
+                         "null", R"({"type":"adaptive",)" + binding,
+                         R"({"type":"enabled","budget_tokens":2048,"display":"summarized",)" + binding,
+                         R"({"type":"disabled"})", R"({"type":"adaptive",)" + binding));
 }
 
 TEST_F(RealServices, SayHowLongTheyWantToBeLeftAlone) {

@@ -1,6 +1,7 @@
 // What holds for every protocol.
 #include <gmock/gmock.h>
 
+#include "harness/run/retry.h"
 #include "providers/harness.h"
 
 namespace corvid::test {
@@ -202,6 +203,19 @@ TEST(ModelStream, AsksABusyServiceAgain) {
   EXPECT_GE(server.request(2)->time - server.request(1)->time, 1000ms);
   EXPECT_EQ(server.request(2)->body, server.request(0)->body);
   EXPECT_EQ(ask(model, greeting).final_message()->error_message, "http error 503: busy");
+}
+
+TEST(ModelStream, TellsOfAServiceThatWantsToWaitForLong) {
+  const ModelServer server(
+      Reply{.status = 429, .headers = {{"Retry-After", "120"}}, .steps = {"Too many tokens"}});
+  const Model model = model_at(model_api::openai_responses, server.url(""));
+  const auto message = ask(model, greeting, {.max_retries = 2}).final_message();
+  EXPECT_EQ(message->error_message,
+            "provider error [retry_after_exceeds_cap]: Server requested 120s retry delay (max: 60s). Too "
+            "many tokens");
+  EXPECT_EQ(message->asked_wait, 120s);
+  EXPECT_TRUE(is_retryable_assistant_error(*message));
+  EXPECT_EQ(server.request_count(), 1);
 }
 
 TEST(ModelStream, GivesUpAReplyThatDoesNotEnd) {

@@ -40,7 +40,7 @@ std::string find_faulty_tool(const Json& request) {
     const Json* function = find_member(tool, "function");
     const Json& schema = own ? *own : member_or_null(function ? *function : tool, "parameters");
     if (schema.is_null()) continue;
-    for (const char* key : {"anyOf", "oneOf", "allOf"})
+    for (const char* key : {"anyOf", "oneOf", "allOf", "enum", "not"})
       if (find_member(schema, key)) return fmt::format("schema does not support {} at the top level", key);
     if (!own && lacks_items(schema)) return "Invalid schema for function: array schema missing items";
   }

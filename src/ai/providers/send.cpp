@@ -59,7 +59,23 @@ Result<http::ClientResponse, SendError> send_once(const http::ClientRequest& req
                                    status == 408 || status == 409 || status == 429 || status >= 500});
 }
 
+// Whoever waits that long wants to be told of it.
+SendError too_long_to_wait(SendError error, std::chrono::milliseconds most) {
+  const auto seconds = [](auto time) { return std::chrono::floor<std::chrono::seconds>(time).count(); };
+  const auto failure = read_http_failure(error.message);
+  error.message =
+      fmt::format("provider error [retry_after_exceeds_cap]: Server requested {}s retry delay (max: {}s). {}",
+                  seconds(error.asked_wait), seconds(most), failure ? failure->reason : error.message);
+  return error;
+}
+
 }  // namespace
+
+SendOptions send_options(const StreamOptions& options) {
+  return {.max_retries = options.max_retries.value_or(0),
+          .max_retry_delay = options.max_retry_delay,
+          .refusal_advice = options.refusal_advice};
+}
 
 std::chrono::milliseconds retry_delay(uint32_t retry) {
   return std::chrono::milliseconds(500 << std::min(retry, 4u));
@@ -68,13 +84,13 @@ std::chrono::milliseconds retry_delay(uint32_t retry) {
 Result<http::ClientResponse, SendError> send_with_retry(const http::ClientRequest& request,
                                                         const SendOptions& options,
                                                         const CancelToken& cancel) {
-  constexpr std::chrono::milliseconds longest_pause = std::chrono::minutes(1);
   for (uint32_t retry = 0;; ++retry) {
     auto response = send_once(request, options, cancel);
     const bool again = !response && response.error().passing && retry < options.max_retries;
-    const auto pause =
-        again ? std::max(retry_delay(retry), std::min(response.error().asked_wait, longest_pause))
-              : std::chrono::milliseconds(0);
+    const auto asked_wait = again ? response.error().asked_wait : std::chrono::milliseconds(0);
+    if (options.max_retry_delay.count() > 0 && asked_wait > options.max_retry_delay)
+      return std::unexpected(too_long_to_wait(std::move(response).error(), options.max_retry_delay));
+    const auto pause = std::max(retry_delay(retry), asked_wait);
     if (cancel.cancelled() || (again && !cancel.sleep_for(pause)))
       return std::unexpected(SendError{{"abort error: Request aborted", ErrorKind::cancelled}});
     if (!again) return response;

@@ -14,11 +14,15 @@ std::chrono::milliseconds retry_delay(uint32_t retry);
 
 struct SendOptions {
   uint32_t max_retries = 0;
+  std::chrono::milliseconds max_retry_delay{0};  // the longest wait that a service may ask for; 0: any
   /// Whether an error answer that broke off says so in place of its text.
   bool names_lost_body = false;
   /// What a person can do when the service refuses the key.
   std::string refusal_advice = {};
 };
+
+/// What a request says of this.
+SendOptions send_options(const StreamOptions& options);
 
 /// Why a request got no reply.
 struct SendError : Error {
@@ -28,8 +32,9 @@ struct SendError : Error {
 };
 
 /// Gives the first answer with a good status; its body is still to be read. A service that is busy or
-/// out of reach is asked again, not before the time that it names. Kind invalid: the request can't be sent as
-/// it is, and the message is the bare reason; all other texts are complete. Kind cancelled: the token fired.
+/// out of reach is asked again, not before the time that it names, unless that is too long. Kind invalid: the
+/// request can't be sent as it is, and the message is the bare reason; all other texts are complete. Kind
+/// cancelled: the token fired.
 Result<http::ClientResponse, SendError> send_with_retry(const http::ClientRequest& request,
                                                         const SendOptions& options,
                                                         const CancelToken& cancel);

@@ -1,5 +1,6 @@
 #include "ai/providers/sse_reader.h"
 
+#include "ai/http_failure.h"
 #include "base/json.h"
 #include "base/text.h"
 
@@ -8,15 +9,16 @@ namespace {
 
 constexpr size_t event_limit = 64 << 20;
 
-// Why a service has sent something else than a reply.
-std::string describe_refusal(std::string_view text) {
-  const Json body = parse_json(text).value_or(nullptr);
-  const Json& error = member_or_null(body, "error");
-  for (const Json* place : {&error, &body})
-    for (const char* key : {"message", "error", "detail"})
-      if (const auto reason = string_member(*place, key); reason && !reason->empty())
-        return std::string(*reason);
-  return fmt::format("the service sent no stream but: {}", first_chars(text, 500));
+std::string kind_of(const Json& error) {
+  const Json& code = member_or_null(error, "code");
+  const std::string name = code.is_string() ? std::string(code.get_string()) : write_json(code);
+  const auto status = parse_unsigned(name);
+  std::string kind;
+  // Gateways tell the status that they got behind them. Other numbers mean something to the service only.
+  if (status && *status >= 400 && *status < 600) kind = format_http_failure(static_cast<int>(*status), "");
+  if (!status && code.is_string()) kind = name + ": ";
+  if (const auto type = string_member(error, "type")) kind.append(*type).append(": ");
+  return kind;
 }
 
 /// Gateways in front of a service say so in no protocol's own way.
@@ -29,6 +31,18 @@ bool is_foreign_error(const http::SseEvent& event) {
 
 }  // namespace
 
+Error read_refusal(std::string_view sent, Reply& reply) {
+  const std::string text = to_utf8(sent);
+  const Json body = parse_json(text).value_or(nullptr);
+  const Json& error = member_or_null(body, "error");
+  reply.message.error_kind = kind_of(error);
+  for (const Json* place : {&error, &body})
+    for (const char* key : {"message", "error", "detail"})
+      if (const auto reason = string_member(*place, key); reason && !reason->empty())
+        return {std::string(*reason)};
+  return {fmt::format("the service sent no stream but: {}", first_chars(text, 500))};
+}
+
 Result<std::optional<http::SseEvent>> SseReader::next_event() {
   const auto aborted = [] { return fail(ErrorKind::cancelled, "abort error: Request was aborted"); };
   while (true) {
@@ -38,7 +52,9 @@ Result<std::optional<http::SseEvent>> SseReader::next_event() {
     if (auto event = parser_.next_event()) {
       has_events_ = true;
       event->data = halves_.join(event->data);
-      if (is_foreign_error(*event)) return fail("{}", describe_refusal(to_utf8(event->data)));
+      // Chat completions have it for their own errors.
+      if (reply_.message.api != model_api::openai_completions && is_foreign_error(*event))
+        return std::unexpected(read_refusal(event->data, reply_));
       return event;
     }
     if (parser_.finished()) {
@@ -46,7 +62,7 @@ Result<std::optional<http::SseEvent>> SseReader::next_event() {
       const bool is_stream =
           response_.headers().find_text("Content-Type").value_or("").contains("event-stream");
       if (!has_events_ && !text.empty() && (!is_stream || text.find_first_of("{[<") == 0))
-        return fail("{}", describe_refusal(to_utf8(text)));
+        return std::unexpected(read_refusal(text, reply_));
       return std::nullopt;
     }
     if (parser_.unfinished_size() > event_limit)

@@ -3,6 +3,7 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "ai/providers/reply.h"
 #include "base/cancel.h"
@@ -12,6 +13,9 @@
 #include "http/sse_parser.h"
 
 namespace corvid {
+
+/// Why a service has sent something else than a reply. What it calls that is noted in the reply.
+Error read_refusal(std::string_view text, Reply& reply);
 
 /// Reads the events of a response. When the service pauses, what it has said so far is sent on.
 class SseReader {

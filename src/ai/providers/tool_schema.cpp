@@ -10,6 +10,7 @@ namespace {
 
 constexpr std::string_view alternatives[] = {"anyOf", "oneOf"};
 constexpr std::string_view references[] = {"allOf", "$ref"};
+constexpr std::string_view conditions[] = {"enum", "not"};
 
 // What a schema says of an object's members, wherever it says so.
 struct Members {
@@ -97,24 +98,33 @@ bool is_list(const Json& schema) {
 // Calls visit for each object that may be a schema. Values that only look like one are passed over.
 template <class Value>
 void for_each_schema(Value& value, const auto& visit) {
+  constexpr std::string_view values[] = {"default", "const", "enum", "examples"};
+  constexpr std::string_view named_schemas[] = {"properties", "$defs", "definitions"};
   if (value.is_array())
     for (auto& item : value.get_array()) for_each_schema(item, visit);
   if (!value.is_object()) return;
   visit(value);
-  for (auto&& member : value.get_object())
-    if (const std::string_view key = member.key();
-        key != "default" && key != "const" && key != "enum" && key != "examples")
+  for (auto&& member : value.get_object()) {
+    const std::string_view key = member.key();
+    if (std::ranges::find(values, key) != std::end(values)) continue;
+    if (member.value().is_object() && std::ranges::find(named_schemas, key) != std::end(named_schemas))
+      for (auto&& named : member.value().get_object()) for_each_schema(named.value(), visit);
+    else
       for_each_schema(member.value(), visit);
+  }
 }
 
 }  // namespace
 
 const Json& without_alternatives(const Json& schema, Json& changed) {
   const auto stands_there = [&](std::string_view key) { return find_member(schema, key) != nullptr; };
-  if (std::ranges::none_of(alternatives, stands_there) && std::ranges::none_of(references, stands_there))
-    return schema;
-  const Members members = MemberCollector(schema).collect(schema);
+  const bool in_parts =
+      std::ranges::any_of(alternatives, stands_there) || std::ranges::any_of(references, stands_there);
+  if (!in_parts && std::ranges::none_of(conditions, stands_there)) return schema;
   JsonObject object = schema.get_object();
+  for (const std::string_view key : conditions) object.erase(key);
+  if (!in_parts) return changed = std::move(object);
+  const Members members = MemberCollector(schema).collect(schema);
   for (const std::string_view key : alternatives) object.erase(key);
   for (const std::string_view key : references) object.erase(key);
   object["type"] = "object";

@@ -8,7 +8,7 @@ namespace corvid {
 // Both give the schema itself unless it has to change; `changed` holds the new one then.
 
 /// With the properties of all, where the schema consists of alternatives or of parts at its top. What all
-/// alternatives require is required.
+/// alternatives require is required. What else services refuse there is left out.
 const Json& without_alternatives(const Json& schema, Json& changed);
 
 /// With `items` in each list, also deep inside.

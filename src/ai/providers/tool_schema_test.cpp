@@ -32,6 +32,8 @@ TEST(ToolSchema, PutsAlternativesTogether) {
       {R"~({"$ref":"#/$defs/A","$defs":{"A":{"properties":{"a":{}},"required":["a"],"anyOf":[{"$ref":"#/$defs/A"}]}}})~",
        R"~({"type":"object","properties":{"a":{}},"required":["a"],)~"
        R"~("$defs":{"A":{"properties":{"a":{}},"required":["a"],"anyOf":[{"$ref":"#/$defs/A"}]}}})~"},
+      {R"({"type":"object","properties":{"a":{"enum":[1]},"b":{}},"required":["b","a"],"not":{},"enum":[{}]})",
+       R"({"type":"object","properties":{"a":{"enum":[1]},"b":{}},"required":["b","a"]})"},
   };
   for (const Case& test_case : cases) expect_sent(test_case, without_alternatives);
 }
@@ -49,6 +51,9 @@ TEST(ToolSchema, SaysOfEachListThatItHasItems) {
   const Case cases[] = {
       {R"({"properties":{"type":{"type":"string"},"a":{"type":"array","items":{}}}})", nullptr},
       {R"({"default":{"type":"array"}})", nullptr},
+      {R"({"properties":{"default":{"type":"array","default":{"type":"array"}},"properties":{"type":"array"}}})",
+       R"({"properties":{"default":{"type":"array","default":{"type":"array"},"items":{}},)"
+       R"("properties":{"type":"array","items":{}}}})"},
       {R"({"properties":{"a":{"type":["array","null"]},"b":{"anyOf":[{"type":"array"}]}}})",
        R"({"properties":{"a":{"type":["array","null"],"items":{}},"b":{"anyOf":[{"type":"array","items":{}}]}}})"},
   };

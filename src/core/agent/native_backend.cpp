@@ -45,6 +45,7 @@ ContextModel named_by(const ModelChangeEntry& choice) {
 
 void apply_settings(const Settings& user, HarnessSettings& settings) {
   settings.stream.max_retries = user.request_max_retries;
+  settings.stream.max_retry_delay = user.request_max_wait;
   settings.retry = user.retry;
 }
 

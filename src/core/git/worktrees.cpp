@@ -90,9 +90,12 @@ Result<> add_git_worktree(const std::string& folder, const std::string& path, co
   const std::string found =
       ask_git(folder, {"for-each-ref", "--format=%(refname)", on_remotes}, cancel).value_or("");
   if (found.empty()) return add({"-b", branch, path});
-  // Of several remotes, git takes the one that the settings prefer, or refuses.
-  if (found.contains('\n')) return add({path, name});
-  return add({"--track", "-b", name, path, found});
+  if (!found.contains('\n')) return add({"--track", "-b", name, path, found});
+  // Of several remotes, git takes the one that the settings prefer, or none.
+  auto added = add({path, name});
+  if (added || !added.error().message.contains("invalid reference")) return added;
+  return fail("Several remotes have this branch: {}",
+              replace_all(replace_all(found, "refs/remotes/", ""), "\n", ", "));
 }
 
 Result<> remove_git_worktree(const std::string& folder, const WorktreeInfo& worktree, Loss loss,

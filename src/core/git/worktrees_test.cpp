@@ -31,7 +31,7 @@ TEST_F(WorktreesTest, HoldTheBranchOfWhoeverHasIt) {
   EXPECT_EQ(add("feature"), "feature, origin/feature, theirs");
   EXPECT_EQ(add("origin/fix/it"), "fix/it, origin/fix/it, theirs");
   EXPECT_EQ(add("new"), "new, , ours");
-  EXPECT_EQ(add("both"), "fatal: invalid reference: both");
+  EXPECT_EQ(add("both"), "Several remotes have this branch: fork/both, origin/both");
   EXPECT_EQ(add("fork/both"), "both, fork/both, theirs");
 }
 

@@ -18,6 +18,7 @@ using Clock = std::chrono::steady_clock;
 constexpr size_t longest_message = 16 << 20;
 constexpr size_t longest_errors = 2 << 10;
 constexpr std::chrono::milliseconds last_moment{500};
+constexpr std::chrono::milliseconds grace{1000};
 constexpr int most_pages = 100;
 constexpr int most_redirects = 10;
 
@@ -44,6 +45,18 @@ Result<Json> result_of(const std::optional<Json>& answer) {
   return member_or_null(*answer, "result");
 }
 
+// One message, which may take several lines, or those that stand among other lines.
+std::vector<Json> read_messages(std::string_view data) {
+  std::vector<Json> messages;
+  if (auto whole = parse_json(data)) {
+    messages.push_back(*std::move(whole));
+    return messages;
+  }
+  for (const std::string_view line : split(data, '\n'))
+    if (auto message = parse_json(line)) messages.push_back(*std::move(message));
+  return messages;
+}
+
 bool is_same_origin(const std::string& one, const std::string& other) {
   const auto a = http::parse_url(one), b = http::parse_url(other);
   return a && b && a->origin() == b->origin();
@@ -54,6 +67,13 @@ class ProgramClient final : public McpClient {
  public:
   ProgramClient(std::vector<std::string> secrets, const McpManners& manners)
       : McpClient(manners), secrets_(std::move(secrets)) {}
+  ~ProgramClient() override {
+    if (!child_) return;
+    child_->stop();
+    // While npx fetches a program, it only listens to who asks twice. Killed, it leaves a lock behind, for
+    // which the next start waits.
+    if (ended_.sleep_for(grace / 2)) child_->ask_to_end();
+  }
 
   Result<> start(const ProcessCommand& command) {
     child_ =
@@ -63,7 +83,8 @@ class ProgramClient final : public McpClient {
                                        .gone = {std::string(manners_.ended)},
                                        .longest_line = longest_message,
                                        // One that only asks, and reads no answer, would take all memory.
-                                       .input_room = 4 * longest_message}));
+                                       .input_room = 4 * longest_message,
+                                       .grace = grace}));
     started_ = child_.get();
     started_.notify_all();
     return {};
@@ -161,19 +182,24 @@ class HttpClient final : public McpClient {
   Result<std::optional<Json>> read_stream(http::ClientResponse response, const Json& question, Time deadline,
                                           const CancelToken& cancel) {
     http::SseParser events;
+    std::string all;  // it may be no stream, whatever the server calls it
     while (true) {
       if (auto answer = find_answer(events, question, deadline, cancel)) {
         // Kept until the next question: by then its end has come, and the connection can be used again.
         last_response_ = std::move(response);
         return answer;
       }
-      if (events.finished()) return std::nullopt;
+      if (events.finished()) {
+        auto document = parse_json(to_utf8(all));
+        return document ? std::optional(*std::move(document)) : std::nullopt;
+      }
       // One that keeps asking us keeps the stream alive.
       if (cancel.cancelled()) return fail_cancelled();
       if (Clock::now() >= deadline) return fail(ErrorKind::timed_out, "{}", manners_.timed_out);
       if (events.unfinished_size() > longest_message)
         return fail(ErrorKind::too_large, "the answer has more than {} bytes", longest_message);
       const std::string bytes = TRY(response.read());
+      if (all.size() < longest_message) all += bytes;
       if (bytes.empty())
         events.finish();
       else
@@ -183,14 +209,13 @@ class HttpClient final : public McpClient {
 
   std::optional<Json> find_answer(http::SseParser& events, const Json& question, Time deadline,
                                   const CancelToken& cancel) {
-    while (const auto event = events.next_event()) {
-      auto message = parse_json(event->data);
-      if (!message) continue;
-      if (answers(*message, question)) return *std::move(message);
-      const bool has_time = !cancel.cancelled() && Clock::now() < deadline;
-      if (const auto answer = has_time ? answer_to(*message) : std::nullopt)
-        (void)tell(*answer, deadline, cancel);
-    }
+    while (const auto event = events.next_event())
+      for (Json& message : read_messages(event->data)) {
+        if (answers(message, question)) return std::move(message);
+        const bool has_time = !cancel.cancelled() && Clock::now() < deadline;
+        if (const auto answer = has_time ? answer_to(message) : std::nullopt)
+          (void)tell(*answer, deadline, cancel);
+      }
     return std::nullopt;
   }
 

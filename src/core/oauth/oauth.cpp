@@ -126,34 +126,38 @@ bool covers(const std::string& resource, const http::Url& service) {
   return url && url->origin() == service.origin() && folder(service.path).starts_with(folder(url->path));
 }
 
-// The login that the service itself names when it refuses somebody, or in the document for its path.
-ServerMetadata ask_service(http::ClientRequest refused, const http::Url& service, const CancelToken& cancel) {
+// Takes the login that the service itself names when it refuses somebody, or in the document for its path.
+// Where the login is known already, only that can tell what its tokens have to be for.
+void ask_service(http::ClientRequest refused, const http::Url& service, ServerMetadata& known,
+                 const CancelToken& cancel) {
   refused.total_timeout = usual_time_limit;
   refused.follow_redirects = true;
   refused.named_by = service.text;
   const auto answer = http::send(std::move(refused), cancel);
-  if (!answer) return {};
+  if (!answer) return;
   std::string challenge;
   for (const auto& [name, value] : answer->headers())
     if (answer->status() == 401 && equals_ignoring_ascii_case(name, "www-authenticate"))
       challenge += ' ' + value;
 
-  const std::string place = service.origin() + "/.well-known/oauth-protected-resource";
   const auto named = http::resolve_url(service.text, challenge_parameter(challenge, "resource_metadata"));
-  for (const std::string& address : {named ? named->text : "", place + service.path}) {
+  const std::string of_path = service.origin() + "/.well-known/oauth-protected-resource" + service.path;
+  for (const std::string& address : {named ? named->text : "", is_complete(known) ? "" : of_path}) {
     const Json document = address.empty() ? Json() : fetch_document(address, service.text, cancel);
     const auto resource = string_member(document, "resource");
-    const auto login = http::parse_url(login_server(document));
-    if (!resource || !covers(std::string(*resource), service) || !login) continue;
-    ServerMetadata metadata;
-    collect_metadata(*login, /*with_path=*/true, service.text, metadata, cancel);
+    if (!resource || !covers(std::string(*resource), service)) continue;
+    ServerMetadata metadata = is_complete(known) ? known : ServerMetadata();
+    if (const auto login = http::parse_url(login_server(document)); login && !is_complete(known)) {
+      collect_metadata(*login, /*with_path=*/true, service.text, metadata, cancel);
+      take_scopes(document, metadata);
+      if (std::string scope = challenge_parameter(challenge, "scope"); !scope.empty())
+        metadata.scope = std::move(scope);
+    }
+    if (!is_complete(metadata)) continue;
     metadata.resource = *resource;
-    take_scopes(document, metadata);
-    if (std::string scope = challenge_parameter(challenge, "scope"); !scope.empty())
-      metadata.scope = std::move(scope);
-    if (is_complete(metadata)) return metadata;
+    known = std::move(metadata);
+    return;
   }
-  return {};
 }
 
 // Services repeat what they refuse.
@@ -244,8 +248,7 @@ Result<ServerMetadata> find_server_metadata(const http::ClientRequest& refused, 
   const std::string other = collect_metadata(*service, /*with_path=*/false, service->text, metadata, cancel);
   if (const auto named = http::parse_url(other); named && !is_complete(metadata))
     collect_metadata(*named, /*with_path=*/true, service->text, metadata, cancel);
-  if (!is_complete(metadata) && !cancel.cancelled())
-    if (auto found = ask_service(refused, *service, cancel); is_complete(found)) metadata = std::move(found);
+  if (!cancel.cancelled()) ask_service(refused, *service, metadata, cancel);
   if (cancel.cancelled()) return fail(ErrorKind::cancelled, "cancelled");
   if (metadata.authorization_endpoint.empty()) return fail("OAuth authorization endpoint not found");
   if (metadata.token_endpoint.empty()) return fail("OAuth token endpoint not found");

@@ -54,9 +54,9 @@ struct ServerMetadata {
   bool wants_basic = false;  // a client's secret goes as Basic credentials
   std::string named_by;      // the address of the server that says all this
 };
-/// Asks the host of the service, and if it only names another server for this, that one. Where there is none,
-/// the service itself is asked `refused`, a request that needs a login: its answer may tell. Fails when no
-/// address for the login or for the tokens is found. Each request takes 15 seconds at most.
+/// Asks the host of the service, and if it only names another server for this, that one. Then the service
+/// itself is asked `refused`, a request that needs a login: its answer may tell what is missing. Fails when
+/// no address for the login or for the tokens is found. Each request takes 15 seconds at most.
 ///
 /// A service elsewhere can't name this machine, here or below.
 Result<ServerMetadata> find_server_metadata(const http::ClientRequest& refused, const CancelToken& cancel);

@@ -76,13 +76,21 @@ JsonObject& skills_of(JsonObject& lock) {
 /// What a SKILL.md may have said before somebody used our switch, which writes its lines anew.
 std::vector<std::string> texts_before_switch(const std::string& text) {
   std::vector<std::string> texts;
-  for (const bool only_by_user : {false, true}) {
-    std::string lines = set_only_by_user(text, only_by_user);
+  const auto add = [&](std::string lines) {
     texts.push_back(replace_all(lines, "\n", "\r\n"));
     texts.push_back(lines);
     if (!lines.empty()) lines.pop_back();
     texts.push_back(std::move(lines));
-  }
+  };
+  const std::string off = set_only_by_user(text, false), on = set_only_by_user(text, true);
+  add(off);
+  if (on == off) return texts;
+  // The switch has a line of its own, which may have stood anywhere in front of the place that it has now.
+  const size_t place = std::ranges::mismatch(on, off).in1 - on.begin();
+  const std::string line = on.substr(place, on.size() - off.size());
+  for (size_t at = off.find('\n') + 1; at <= place; at = off.find('\n', at) + 1)
+    for (const std::string& before : {line, replace_all(line, "true", "false")})
+      add(off.substr(0, at) + before + off.substr(at));
   return texts;
 }
 

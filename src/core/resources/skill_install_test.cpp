@@ -62,6 +62,7 @@ TEST_F(SkillInstallTest, IsUpToDateUntilItsSourceChanges) {
 TEST_F(SkillInstallTest, KeepsWhatSomebodyHasChanged) {
   for (const char* text :
        {"---\nname: review\ndescription: x\n---\nNo last line break",
+        "---\nname: review\ndisable-model-invocation: false\ndescription: x\n---\n",
         "---\r\nname: review\r\ndescription: x\r\ndisable-model-invocation: true\r\n---\r\n"}) {
     write("review/SKILL.md", text);
     commit();

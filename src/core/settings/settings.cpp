@@ -123,6 +123,7 @@ constexpr Row rows[] = {
     {"/retry/baseDelayMs", take_into<&Settings::retry, &RetryPolicy::base_delay>, SetBy::project_too},
     {"/retry/maxAgentDelayMs", take_into<&Settings::retry, &RetryPolicy::max_delay>, SetBy::project_too},
     {"/retry/provider/maxRetries", take_into<&Settings::request_max_retries>, SetBy::project_too},
+    {"/retry/provider/maxRetryDelayMs", take_into<&Settings::request_max_wait>, SetBy::project_too},
 };
 
 void take_all(Settings& settings, const Json& file, SetBy set_by) {

@@ -44,7 +44,8 @@ struct Settings {
   QueueModes queue_modes;
   NoticeSwitches notices;
   RetryPolicy retry;
-  uint32_t request_max_retries = 0;  // of a single request, before `retry` begins
+  uint32_t request_max_retries = 0;                   // of a single request, before `retry` begins
+  std::chrono::milliseconds request_max_wait{60000};  // that a service may ask for before each; 0: any
 };
 
 constexpr const char* usual_thinking_level = "medium";

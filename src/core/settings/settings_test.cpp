@@ -34,7 +34,7 @@ TEST_F(SettingsTest, TakesWhatFitsAndTheDefaultForTheRest) {
     "httpProxy": "nonsense", "defaultTools": [], "codemode": {"mode": "ONLY", "inlineBudget": 2.0},
     "queueMode": "all", "notices": {"cacheMisses": true, "cacheWarming": "yes"},
     "retry": {"maxRetries": 2.5, "baseDelayMs": -1, "maxAgentDelayMs": 1e300, "maxRetryDelayMs": 5,
-              "provider": {"maxRetries": 1e30}},
+              "provider": {"maxRetries": 1e30, "maxRetryDelayMs": 7}},
   })");
   const Settings settings = load_settings(paths);
   EXPECT_EQ(settings.default_model, std::nullopt);
@@ -50,6 +50,7 @@ TEST_F(SettingsTest, TakesWhatFitsAndTheDefaultForTheRest) {
   EXPECT_EQ(settings.retry.base_delay, 2000ms);
   EXPECT_GT(std::chrono::steady_clock::now() + settings.retry.max_delay, std::chrono::steady_clock::now());
   EXPECT_EQ(settings.request_max_retries, 4294967295u);
+  EXPECT_EQ(settings.request_max_wait, 7ms);
 }
 
 TEST_F(SettingsTest, AProjectDecidesOnlyWhereItMay) {

@@ -49,7 +49,8 @@ Result<CompactionOutcome> compact_branch(AgentHarness& harness, const AgentHarne
                                          CompactionReason reason,
                                          const std::optional<std::string>& instructions = {}) {
   const auto path = TRY(load_lane_branch_path(harness.session()));
-  const CompactionSettings sizes = fit_to_window(settings.compaction, window);
+  CompactionSettings sizes = fit_to_window(settings.compaction, window);
+  sizes.keep_recent_again = reason == CompactionReason::manual;
   const auto prepared = prepare_compaction(path, sizes);
   if (!prepared) return CompactionOutcome{OperationOutcome::declined};
   if (settings.providers.empty()) return failed("no_provider", "No provider for compaction");

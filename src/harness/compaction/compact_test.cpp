@@ -220,12 +220,15 @@ TEST(Compaction, ASummaryIsAskedForWithoutALimitWhereNobodyKnowsTheModels) {
       test.harness.change_settings([](auto& settings) { settings.compaction.keep_recent_tokens = 1; }));
   AssistantMessage refusal = say("", StopReason::error);
   refusal.error_message = "http error 400: max_tokens is too large";
-  test.script({say("a"), say("b"), refusal, say("history"), say("prefix")});
+  AssistantMessage bad_key = refusal;
+  bad_key.error_message = "http error 401: invalid key";
+  test.script({say("a"), say("b"), bad_key, refusal, say("history"), say("prefix")});
   ASSERT_TRUE(test.harness.prompt("hi"));
   ASSERT_TRUE(test.harness.prompt("more"));
+  EXPECT_EQ(test.harness.compact().value().outcome, OperationOutcome::failed);
   EXPECT_EQ(test.harness.compact().value().outcome, OperationOutcome::completed);
   EXPECT_THAT(test.provider->output_limits(),
-              testing::ElementsAre(std::nullopt, std::nullopt, 13'107, std::nullopt, 8192));
+              testing::ElementsAre(std::nullopt, std::nullopt, 13'107, 13'107, std::nullopt, 8192));
 }
 
 TEST(Compaction, AFailedSummaryIsToldBeforeARunAndPassedOverInOne) {

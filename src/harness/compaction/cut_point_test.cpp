@@ -38,6 +38,7 @@ TEST(CutPoint, KeepsWholeTurnsWhereItCan) {
     std::vector<EntryContent> path;
     int64_t keep;
     const char* summarized;  // "history|first part of a turn|first kept entry"
+    bool again = false;
   };
   for (const Case& test : std::vector<Case>{
            {"between turns", {a, b, c, d}, 2, "a b||2"},
@@ -48,10 +49,12 @@ TEST(CutPoint, KeepsWholeTurnsWhereItCan) {
            {"settings stay with what follows", {a, b, ThinkingLevelEntry{"low"}, c, d}, 2, "a b||2"},
            {"what the last compaction kept", {a, b, c, d, earlier, a, b}, 2, "c d||5"},
            {"but not once more", {a, b, c, d, ThinkingLevelEntry{"low"}, earlier, a, b}, 3, "c d||6"},
+           {"unless it has to", {a, b, c, d, earlier, a, b}, 3, "|c|3", /*again=*/true},
            {"nothing new", {a, b, c, d, earlier}, 1, "nothing"},
        }) {
     SCOPED_TRACE(test.description);
-    const auto prepared = prepare_compaction(path_of(test.path), {.keep_recent_tokens = test.keep});
+    const auto prepared = prepare_compaction(
+        path_of(test.path), {.keep_recent_tokens = test.keep, .keep_recent_again = test.again});
     EXPECT_EQ(prepared ? fmt::format("{}|{}|{}", in_short(prepared->messages_to_summarize),
                                      in_short(prepared->turn_prefix_messages), prepared->first_kept_entry_id)
                        : "nothing",

@@ -12,6 +12,8 @@ struct CompactionSettings {
   int64_t keep_recent_tokens = 20000;  // of the conversation, kept as they are
   /// A long text that reaches into the recent part is kept with it, up to so many in all.
   int64_t most_kept_tokens = std::numeric_limits<int64_t>::max();
+  /// Also what the last compaction has kept already. Where room is short, that was too much.
+  bool keep_recent_again = false;
 };
 
 }  // namespace corvid

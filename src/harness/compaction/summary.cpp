@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "ai/http_failure.h"
 #include "base/ids.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -57,6 +58,12 @@ bool wrote_nothing(const AssistantMessage& reply) {
          trim(join_text_parts(reply.content, "\n")).empty();
 }
 
+// For what it says, and not for who has sent it.
+bool has_refused_request(const AssistantMessage& reply) {
+  const auto failure = read_http_failure(reply.error_kind + reply.error_message.value_or(""));
+  return failure && (failure->status == 400 || failure->status == 422);
+}
+
 // What is to be summarised, and how.
 struct Task {
   std::vector<std::string> texts;
@@ -76,8 +83,7 @@ Result<Summary> request_summary(const std::string& prompt, const Task& task,
   StreamOptions options = summary_stream_options(context, task.share_of_reserve);
   AssistantMessage reply = stream_summary_with_retry(request, options, context);
   // Where nobody has entered how much the model can write, this may have been more.
-  if (reply.stop_reason == StopReason::error && context.model.max_tokens == 0 &&
-      !is_retryable_assistant_error(reply)) {
+  if (context.model.max_tokens == 0 && has_refused_request(reply)) {
     options.max_tokens.reset();
     reply = stream_summary_with_retry(request, options, context);
   }

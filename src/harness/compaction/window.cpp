@@ -65,9 +65,9 @@ int64_t count_context_tokens(const std::vector<SharedMessage>& messages) {
 
 bool was_too_long(const AssistantMessage& reply) {
   if (reply.stop_reason != StopReason::error || !reply.error_message) return false;
-  const std::string error = to_lower(*reply.error_message);
+  const std::string error = to_lower(reply.error_kind + *reply.error_message);
   // "Too many tokens" for this minute is another matter, and passes.
-  return !error.contains("http error 429") &&
+  return !error.contains("http error 429") && !error.contains("retry_after_exceeds_cap") &&
          std::ranges::any_of(too_long_errors,
                              [&](std::string_view phrase) { return error.contains(phrase); });
 }

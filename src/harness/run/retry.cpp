@@ -71,13 +71,13 @@ constexpr std::string_view passing_errors[] = {
 bool is_retryable_assistant_error(const AssistantMessage& reply) {
   // Such an error counts tokens, and among so many digits any status can be found.
   if (reply.stop_reason != StopReason::error || !reply.error_message || was_too_long(reply)) return false;
-  const std::string error = to_lower(*reply.error_message);
+  const std::string told = reply.error_kind + *reply.error_message, error = to_lower(told);
   const auto is_told = [&](std::string_view phrase) { return error.contains(phrase); };
   // Google speaks of quota and billing even where only this minute's requests are used up.
   if (error.contains("please retry in ") && !error.contains("limit: 0,")) return true;
   if (std::ranges::any_of(lasting_errors, is_told)) return false;
   // The digits of a request's id can look like any status.
-  const auto failure = read_http_failure(*reply.error_message);
+  const auto failure = read_http_failure(told);
   const int status = failure ? failure->status : 0;
   if (status == 401 || status == 402) return false;
   return status == 408 || status == 409 || status >= 500 || std::ranges::any_of(passing_errors, is_told);

@@ -50,12 +50,14 @@ OutputPlan plan_output(const Model& model, const ProviderContext& context, const
   const uint64_t prompt_tokens = estimate_prompt_tokens(context);
   const auto fit = [&](uint64_t limit) { return fit_output_limit(limit, model, prompt_tokens); };
   OutputPlan plan{.max_tokens = fit(options.max_tokens.value_or(model.max_tokens))};
-  if (!model.reasoning || !options.reasoning) return plan;
+  // Such models think unless told otherwise.
+  const bool adaptive = compat_of<AnthropicMessagesCompat>(model).force_adaptive_thinking.value_or(false);
+  if (!model.reasoning || (!options.reasoning && !adaptive)) return plan;
 
   if (!thinking_requested(options)) {
     const auto own = model.thinking_level_map.find(ThinkingLevel::off);
     if (own == model.thinking_level_map.end() || own->second) plan.thinking = {{"type", "disabled"}};
-  } else if (compat_of<AnthropicMessagesCompat>(model).force_adaptive_thinking.value_or(false)) {
+  } else if (adaptive) {
     plan.thinking = {{"type", "adaptive"}, {"display", "summarized"}};
     plan.output_config = {{"effort", thinking_effort(model, *options.reasoning)}};
   } else {
@@ -75,6 +77,12 @@ OutputPlan plan_output(const Model& model, const ProviderContext& context, const
   return plan;
 }
 
+// Thinking that is switched off can't carry it.
+void leave_thoughts_out(Json& thinking) {
+  if (thinking.is_null() || thinking.at("type") == "disabled") thinking = {{"type", "adaptive"}};
+  thinking.get_object()["block_binding"] = {{"prefix_mismatch_behavior", "drop_block"}};
+}
+
 // What marks the places up to which the service keeps what it has read; null: nowhere.
 Json cache_control(const Model& model, const StreamOptions& options) {
   if (options.cache_retention == CacheRetention::none) return nullptr;
@@ -86,7 +94,7 @@ Json cache_control(const Model& model, const StreamOptions& options) {
 }
 
 std::string write_body(const Model& model, const ProviderContext& context, const StreamOptions& options,
-                       Diagnostics* diagnostics) {
+                       Diagnostics* diagnostics, ThoughtsOutOfPlace thoughts) {
   const auto timed = [&](Diagnostics::Figure figure, const auto& step) {
     const FigureTimer timer(diagnostics, figure);
     return step();
@@ -95,7 +103,8 @@ std::string write_body(const Model& model, const ProviderContext& context, const
   const auto& compat = compat_of<AnthropicMessagesCompat>(model);
   const auto messages = timed(normalize_ns, [&] { return pair_tool_results(context.messages); });
   const auto tools = timed(deferred_tools_ns, [&] { return plan_tools(model, messages, context.tools); });
-  const auto output = timed(context_tokens_ns, [&] { return plan_output(model, context, options); });
+  auto output = timed(context_tokens_ns, [&] { return plan_output(model, context, options); });
+  if (thoughts == ThoughtsOutOfPlace::left_out) leave_thoughts_out(output.thinking);
   const Json cache_point = cache_control(model, options);
 
   const FigureTimer writing(diagnostics, preencoded_json_ns);
@@ -187,7 +196,14 @@ bool has_credentials(const http::Headers& headers) {
   return headers.has("x-api-key") || headers.has("authorization") || headers.has("cf-aig-authorization");
 }
 
-http::Headers make_headers(const Model& model, const ProviderContext& context, const StreamOptions& options) {
+// Beside those that a person has configured.
+void add_beta_flag(http::Headers& headers, std::string_view flag) {
+  if (const std::string flags(headers.get("anthropic-beta")); !flags.contains(flag))
+    headers.set("anthropic-beta", fmt::format("{}{}{}", flags, flags.empty() ? "" : ",", flag));
+}
+
+http::Headers make_headers(const Model& model, const ProviderContext& context, const StreamOptions& options,
+                           ThoughtsOutOfPlace thoughts) {
   http::Headers headers{{"accept", "application/json"}, {"user-agent", "curl/8.0"}};
   if (!streaming_disabled()) headers.add("anthropic-dangerous-direct-browser-access", "true");
   headers.add("anthropic-version", "2023-06-01");
@@ -197,9 +213,9 @@ http::Headers make_headers(const Model& model, const ProviderContext& context, c
       compat_of<AnthropicMessagesCompat>(model).send_session_affinity_headers.value_or(false))
     headers.add("x-session-affinity", *options.cache_key);
   add_configured_headers(headers, model, options);
-  const std::string_view flag = options.api_key_is_token ? token_flag(model.base_url) : "";
-  if (const std::string flags(headers.get("anthropic-beta")); !flags.contains(flag))
-    headers.set("anthropic-beta", fmt::format("{}{}{}", flags, flags.empty() ? "" : ",", flag));
+  if (options.api_key_is_token) add_beta_flag(headers, token_flag(model.base_url));
+  if (thoughts == ThoughtsOutOfPlace::left_out)
+    add_beta_flag(headers, "thinking-binding-controls-2026-08-01");
   return headers;
 }
 
@@ -216,16 +232,16 @@ bool streaming_disabled() {
 
 Result<http::ClientRequest> make_request(const Model& model, const ProviderContext& context,
                                          const StreamOptions& options,
-                                         const std::optional<std::string>& api_key,
-                                         Diagnostics* diagnostics) {
-  http::Headers headers = make_headers(model, context, options);
+                                         const std::optional<std::string>& api_key, Diagnostics* diagnostics,
+                                         ThoughtsOutOfPlace thoughts) {
+  http::Headers headers = make_headers(model, context, options, thoughts);
   if (api_key && options.api_key_is_token)
     headers.set("authorization", "Bearer " + *api_key);
   else if (api_key)
     headers.set("x-api-key", *api_key);
   if (!has_credentials(headers)) return fail("No API key for provider: {}", model.provider);
 
-  std::string body = write_body(model, context, options, diagnostics);
+  std::string body = write_body(model, context, options, diagnostics, thoughts);
   if (streaming_disabled()) body = TRY(make_plain(body));
   if (diagnostics) (*diagnostics)[request_body_bytes] = body.size();
   const std::string_view base = model.base_url;

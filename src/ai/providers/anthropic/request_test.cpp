@@ -198,6 +198,19 @@ TEST(AnthropicRequest, SharesTheOutputLimitWithThinking) {
   EXPECT_EQ(body_of(a_model(), {.messages = {user(long_text)}}).at("max_tokens"), 904);
 }
 
+TEST(AnthropicRequest, SaysNoToModelsThatThinkByThemselves) {
+  Model model = a_model();
+  AnthropicMessagesCompat compat;
+  compat.force_adaptive_thinking = true;
+  model.compat = compat;
+  const auto thinking = [&] {
+    return write_json(member_or_null(body_of(model, {.messages = {user("Hi")}}), "thinking"));
+  };
+  EXPECT_EQ(thinking(), R"({"type":"disabled"})");
+  model.thinking_level_map = {{ThinkingLevel::off, std::nullopt}};  // not even that
+  EXPECT_EQ(thinking(), "null");
+}
+
 TEST(AnthropicRequest, SendsTheRightHeaders) {
   Model model = a_model();
   model.headers = {{"User-Agent", "mine"}, {"X-Api-Key", "old"}};

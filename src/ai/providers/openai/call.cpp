@@ -66,9 +66,7 @@ void add_copilot_headers(http::ClientRequest& request, const Model& model, const
 AssistantEventStream start_call(std::string_view api, const Model& model, const StreamOptions& options,
                                 Call call) {
   auto receive = [api, model, call = std::move(call),
-                  send =
-                      SendOptions{.max_retries = options.max_retries.value_or(0),
-                                  .refusal_advice = options.refusal_advice}](AssistantEventSender& sender) {
+                  send = send_options(options)](AssistantEventSender& sender) {
     Reply reply(sender, model, api);
     if (!call.request) return reply.fail(call.request.error());
     reply.hide_credentials_of(call.request->headers);

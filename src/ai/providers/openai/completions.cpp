@@ -4,7 +4,6 @@
 #include <deque>
 #include <set>
 
-#include "ai/http_failure.h"
 #include "ai/providers/history.h"
 #include "ai/providers/json_members.h"
 #include "ai/providers/openai/call.h"
@@ -40,6 +39,9 @@ class ChunkMapper {
  public:
   ChunkMapper(Reply& reply, const Model& model) : reply_(reply), model_(model) {}
 
+  /// Keeps a chunk that may tell why there will be no answer, in case none comes.
+  void keep_refusal(std::string_view chunk) { refusal_ = chunk; }
+
   void apply(const Json& chunk) {
     AssistantMessage& message = reply_.message;
     if (const auto id = string_member(chunk, "id")) message.response_id = *id;
@@ -67,10 +69,11 @@ class ChunkMapper {
       ToolCall& block = std::get<ToolCall>(reply_.message.content[call.index]);
       block.arguments = ToolArguments::finished(call.arguments);
       // Some services give none. Its result needs one to refer to.
-      if (is_blank(block.id) && !is_blank(block.name)) block.id = "call_" + random_hex(16);
+      if (block.id.empty() && !is_blank(block.name)) block.id = "call_" + random_hex(16);
       reply_.end_block(call.index);
     }
     if (!error_.empty()) return reply_.fail({error_});
+    if (!stop_reason_ && !refusal_.empty()) return reply_.fail(read_refusal(refusal_, reply_));
     if (!stop_reason_) {
       if (compat_of<OpenaiCompletionsCompat>(model_).supports_finish_reason.value_or(true))
         return reply_.fail({"Stream ended without finish_reason"});
@@ -200,7 +203,8 @@ class ChunkMapper {
   std::deque<Call> calls_;
   JsonArray reasoning_details_;
   std::optional<StopReason> stop_reason_;
-  std::string error_;  // for the end of the reply
+  std::string error_;    // for the end of the reply
+  std::string refusal_;  // for the end of one that hasn't really begun
 };
 
 void read_reply(Reply& reply, const Model& model, SseReader& events) {
@@ -215,13 +219,8 @@ void read_reply(Reply& reply, const Model& model, SseReader& events) {
     const auto chunk = scratch.parse((*event)->data);
     if (!chunk) return reply.fail({"failed to parse OpenAI SSE chunk: " + chunk.error().message});
     const Json& error = member_or_null(**chunk, "error");
-    if (const auto reason = string_member(error, "message")) {
-      // Gateways tell the status that they got behind them.
-      const auto status = integer_member(error, "code");
-      const bool is_status = status && *status >= 400 && *status < 600;
-      return reply.fail(
-          {is_status ? format_http_failure(static_cast<int>(*status), *reason) : std::string(*reason)});
-    }
+    if (string_member(error, "message")) return reply.fail(read_refusal((*event)->data, reply));
+    if (!error.is_null() && !find_member(**chunk, "choices")) mapper.keep_refusal((*event)->data);
     mapper.apply(**chunk);
   }
 }
