@@ -1,7 +1,7 @@
 import { tick } from 'svelte';
 
 /** Where fingers type, a keyboard comes with the focus and covers half of the page. */
-export const isTouched = matchMedia('(hover: none)').matches;
+export const isTouched = matchMedia('(hover: none) and (pointer: coarse)').matches;
 
 /** Lets the keyboard go on here when what had the focus has left the page. */
 export async function catchFocus(find: () => HTMLElement | null | undefined): Promise<void> {
