@@ -125,6 +125,7 @@ export class TextFile {
   async saveOutside(): Promise<void> {
     this.isAgreed = true;
     await this.save();
+    this.isAsking = false;
   }
 
   /** One that is gone is made anew, with the folders around it. */
