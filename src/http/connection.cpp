@@ -4,6 +4,7 @@
 
 #include "base/json.h"
 #include "base/log.h"
+#include "os/ip_address.h"
 
 namespace corvid::http {
 namespace {
@@ -32,13 +33,7 @@ Response error_answer(std::string_view cause) {
 
 std::string sender_of(const asio::ip::tcp::socket& socket) {
   boost::system::error_code ignored;
-  const asio::ip::address address = socket.remote_endpoint(ignored).address();
-  if (address.is_v4()) return address.to_string();
-  if (address.to_v6().is_v4_mapped())
-    return asio::ip::make_address_v4(asio::ip::v4_mapped, address.to_v6()).to_string();
-  auto bytes = address.to_v6().to_bytes();
-  std::fill(bytes.begin() + bytes.size() / 2, bytes.end(), 0);
-  return asio::ip::address_v6(bytes).to_string();
+  return sender_part(socket.remote_endpoint(ignored).address().to_string());
 }
 
 int64_t milliseconds_since(Connection::Clock::time_point start) {

@@ -34,6 +34,7 @@ struct Start {
   bool detached = false;
   std::chrono::milliseconds grace{0};
   EndsWith others = EndsWith::all;
+  std::optional<rlimit> memory;
   int guard = -1;
   pid_t parent = getpid();
   Pipe failure;  // takes the error number; closes by itself when the program runs
@@ -90,6 +91,7 @@ void reset_signals(bool all) {
   }
   reset_signals(terminal >= 0);
   if (open_files_before) setrlimit(RLIMIT_NOFILE, &*open_files_before);
+  if (start.memory) setrlimit(RLIMIT_DATA, &*start.memory);
   const auto becomes = [&](const Descriptor& stream, int number) {
     return dup2(terminal < 0 ? stream.get() : terminal, number) >= 0;
   };
@@ -188,6 +190,7 @@ Result<pid_t> start_program(const ProcessCommand& command, Start start) {
   std::vector<std::string> variables;
   for (const auto& [name, value] : environment) variables.push_back(fmt::format("{}={}", name, value));
   start.environment = TRY(pointers_to(variables));
+  if (command.memory) start.memory = rlimit{.rlim_cur = *command.memory, .rlim_max = *command.memory};
   if (!command.directory.empty()) {
     TRY(expect_disk_to_answer(command.directory));
     // Opened here, so that a folder that dies just now holds up this caller only.

@@ -393,7 +393,7 @@ export const api = {
   packageUpdates: (cwd: string) =>
     request<{ updates: PackageUpdate[] }>('POST', '/api/plugins/check', { cwd }).then((answer) => answer.updates),
 
-  models: () => request<Models>('GET', '/api/models'),
+  models: () => request<Models>('GET', '/api/models?ownAgent=1'),
   setDefaultLevel: (thinkingLevel: string) => request<unknown>('PUT', '/api/models/default', { thinkingLevel }),
   enabledModels: () => request<EnabledModels>('GET', '/api/models/enabled'),
   enableModels: (refs: string[], enabled: boolean) =>
@@ -440,7 +440,7 @@ export const api = {
       apiKeyProviders: KeyProvider[];
       /** By provider: a variable for corvid, or the program "nimbo". */
       missingForSignIn: Record<string, string>;
-    }>('GET', '/api/auth/providers'),
+    }>('GET', '/api/auth/providers?missingForSignIn=1'),
   answerSignIn: (provider: string, token: string, code: string) =>
     request<unknown>('POST', `/api/auth/login/${part(provider)}`, { token, code }),
   signOut: (provider: string) => request<unknown>('POST', `/api/auth/logout/${part(provider)}`),

@@ -93,6 +93,20 @@ TEST_F(SessionsRoutesTest, TellOfNewAndDeletedSessionsBeforeAnyoneListsThem) {
   EXPECT_GT(version(), with_one);
 }
 
+TEST_F(SessionsRoutesTest, DeferOnlyThoughtsThatTheyCut) {
+  const std::pair<std::string, bool> cases[] = {
+      {"  ", false}, {std::string(240, 'x'), false}, {std::string(241, 'x'), true}};
+  for (const auto& [thought, deferred] : cases) {
+    constexpr const char* entry = R"({{"type":"message","id":"1","message":{{"role":"assistant","content":[)"
+                                  R"({{"type":"thinking","thinking":"{}"}}]}}}})";
+    const std::string file = add("one", fmt::format(entry, thought) + "\n");
+    const Json answer = ask_json("GET", "sessions/one/context", "", "deferThinking=1");
+    const Json& shown = answer.at("context").at("messages").at(0).at("content").at(0);
+    EXPECT_EQ(shown.at("deferred"), deferred) << thought;
+    ASSERT_TRUE(remove_file(file));
+  }
+}
+
 TEST_F(SessionsRoutesTest, AnswerWhatIsStored) {
   add("one", R"({"type":"message","id":"1","parentId":null,"message":{"role":"user","content":"hello"}})"
              "\n"
