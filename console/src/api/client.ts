@@ -78,6 +78,18 @@ export async function insist<T>(ask: () => Promise<T>): Promise<T> {
   }
 }
 
+/** Brings a part of the console. While the server is away, it waits for that. */
+export const bring = <T>(load: () => Promise<T>): Promise<T> =>
+  load().catch(async (error) => {
+    const isThere = await api.isThere().then(
+      () => true,
+      (failure) => !isUnanswered(failure),
+    );
+    if (isThere) throw error;
+    await insist(api.isThere);
+    return load();
+  });
+
 /** Names something that must count once, also when it is asked for again. */
 export const newId = () =>
   // randomUUID exists on secure pages only, and the console may be opened through a plain address.

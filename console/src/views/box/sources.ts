@@ -11,7 +11,7 @@ import { openFile, type Folder } from '../../stores/folder.svelte';
 import { day, t } from '../../stores/preferences.svelte';
 import { sessions, sessionTitle } from '../../stores/sessions.svelte';
 import type { SessionInfo } from '../../api/types';
-import { sectionPath, sections, settingPath } from '../settings/sections';
+import { sections, settingPath } from '../settings/sections';
 
 export interface Found {
   id: string;
@@ -60,7 +60,7 @@ function findSettings(typed: string): Found[] {
       title: t(setting),
       hint: setting === name ? t('settings') : t(name),
       points: fit(t(setting), typed),
-      act: () => router.go(setting === name ? sectionPath(id) : settingPath(id, setting)),
+      act: () => router.go(settingPath(id, setting === name ? '' : setting)),
     })),
   );
 }

@@ -7,7 +7,6 @@ import '@xterm/xterm/css/xterm.css';
 import { newId } from '../../api/client';
 import { stream } from '../../api/stream';
 import { hasAlt } from '../../commands.svelte';
-import { copy } from '../../copy';
 import { keep, t } from '../../stores/preferences.svelte';
 import { neverSeen, sizeOf } from './terminals.svelte';
 import { texts } from './texts';
@@ -27,6 +26,7 @@ interface Handlers {
   typed: (text: string) => string;
   title: (text: string) => void;
   ended: (code: number | null) => void;
+  copied: (text: string) => void;
   said: () => void;
 }
 
@@ -236,7 +236,7 @@ export class Screen {
     // The copying key of other terminals, which browsers don't know as one.
     if (isCopy && event.shiftKey && event.type === 'keydown') {
       event.preventDefault();
-      void copy(this.terminal.getSelection());
+      this.handlers.copied(this.terminal.getSelection());
     }
     const isBack = hasAlt(event) && event.code === 'KeyM';
     return !isCopy && !isBack && !event.isComposing;
