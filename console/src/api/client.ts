@@ -187,7 +187,8 @@ const ask = <T>(path: string, signal: AbortSignal) => request<T>('GET', path, un
 /** Up to an entry, or all of a session whose own folder is gone into another one. */
 export type ForkOptions = { entryId?: string } | { cwd: string };
 
-const isThere = (path: string) =>
+/** Whether a path leads anywhere. */
+const exists = (path: string) =>
   request<unknown>('GET', path).then(
     () => true,
     (error: unknown) => {
@@ -320,7 +321,7 @@ export const api = {
   editableText: async (path: string): Promise<EditableText> => {
     const text = await request<EditableText>('GET', `${file(path)}?type=edit`);
     // One that is gone can't be opened either. Of those outside of all projects nobody tells more.
-    const isGone = text.reason === 'access' && !(await isThere(`${file(path)}?type=meta`).catch(() => true));
+    const isGone = text.reason === 'access' && !(await exists(`${file(path)}?type=meta`).catch(() => true));
     return isGone ? { ...text, reason: 'missing' } : text;
   },
   /** What stands from that byte on, of any file that has text. */
@@ -331,7 +332,7 @@ export const api = {
     request<{ sha256: string }>('POST', `${file(path)}?type=write${isAgreed ? '&confirmExternal=1' : ''}`, { text, base }),
   /** With the id of one that there is, it is that one. */
   openTerminal: (id: string, cwd: string) => request<unknown>('POST', '/api/terminal', { id, cwd }),
-  hasTerminal: (id: string) => isThere(`/api/terminal/${id}`),
+  hasTerminal: (id: string) => exists(`/api/terminal/${id}`),
   closeTerminal: (id: string) => request<unknown>('DELETE', `/api/terminal/${id}`),
 
   /** Without what tools leave behind, such as node_modules, unless all is wanted. */
@@ -363,7 +364,7 @@ export const api = {
       form,
     ).then(({ errors }) => errors.map(({ name, error }) => `${name}: ${error}`));
   },
-  download: (path: string) => `${file(path)}?type=download`,
+  download: (path: string) => download(`${file(path)}?type=download`),
   /** An address of a document as a page. Fails with the reason where there is none, which a frame wouldn't show. */
   documentPage: (path: string) => checked(`${file(path)}?type=preview`),
   /** An address of what the file holds. */

@@ -4,6 +4,7 @@ import { Newest } from '../api/newest';
 import { stream } from '../api/stream';
 import type { EditableText } from '../api/types';
 import type { CodeMemory } from '../parts/code/editor';
+import { lastPart, parentOf } from '../paths';
 import { equipment } from './equipment.svelte';
 import type { Folder } from './folder.svelte';
 import { keep } from './preferences.svelte';
@@ -131,11 +132,12 @@ export class TextFile {
   /** One that is gone is made anew, with the folders around it. */
   private async write({ text, base }: Unsaved): Promise<{ sha256?: string }> {
     if (this.disk?.reason !== 'missing') return api.saveText(this.path, text, base, this.isAgreed);
-    const { path } = this.folder;
-    const upload = { path: this.folder.nameOf(this.path), file: new File([text], '') };
-    const [error] = await api.upload(path, [upload], 'error');
+    const { path, folder } = this;
+    const name = folder.nameOf(path);
+    const [place, way] = name === path ? [parentOf(path), lastPart(path)] : [folder.path, name];
+    const [error] = await api.upload(place, [{ path: way, file: new File([text], '') }], 'error');
     if (error) throw new Error(error);
-    return api.editableText(this.path);
+    return api.editableText(path);
   }
 
   /** The editor goes on with what it shows, whatever was typed meanwhile. */
@@ -152,7 +154,8 @@ export class TextFile {
     try {
       const { sha256 } = await answer;
       const { text } = this;
-      this.disk = { external: false, ...this.disk, editable: true, reason: undefined, mixedLineEndings: false, text: sent.text, sha256 };
+      const { external = false } = this.disk ?? {};
+      this.disk = { external, editable: true, text: sent.text, sha256 };
       this.forget();
       this.change(text);
       this.error = '';
@@ -198,7 +201,8 @@ export class TextFiles {
 
   /** Also those that were changed before the page was loaded anew. */
   private within(top: string): string[] {
-    const kept = Object.keys(localStorage).flatMap((key) => (key.startsWith(unsavedOf) ? key.slice(unsavedOf.length) : []));
-    return [...new Set([...this.files.keys(), ...kept])].filter((path) => path === top || path.startsWith(`${top}/`));
+    const kept = Object.keys(localStorage).filter((key) => key.startsWith(unsavedOf));
+    const paths = new Set([...this.files.keys(), ...kept.map((key) => key.slice(unsavedOf.length))]);
+    return [...paths].filter((path) => path === top || path.startsWith(`${top}/`));
   }
 }

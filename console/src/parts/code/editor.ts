@@ -256,13 +256,7 @@ export class CodeEditor {
     if (this.original === null) return [];
     const merge = unifiedMergeView({
       original: this.original,
-      mergeControls:
-        this.canChange &&
-        ((kind, act) =>
-          putBackButton(kind, (event) => {
-            act(event);
-            if (!isTouched) this.focus();
-          })),
+      mergeControls: this.canChange && ((kind, act) => putBackButton(kind, act, () => this.focus())),
       collapseUnchanged: { margin: 3, minSize: 6 },
       diffConfig: { override: compare },
     });
@@ -330,7 +324,7 @@ export class CodeEditor {
 }
 
 /** Without the sign that keeps a change: saving does that. */
-function putBackButton(kind: 'reject' | 'accept', act: (event: MouseEvent) => void): HTMLElement {
+function putBackButton(kind: 'reject' | 'accept', act: (event: MouseEvent) => void, goOn: () => void): HTMLElement {
   const button = document.createElement('button');
   button.hidden = kind === 'accept';
   button.textContent = t('putBack');
@@ -338,7 +332,10 @@ function putBackButton(kind: 'reject' | 'accept', act: (event: MouseEvent) => vo
   // By keyboard it is done at the cursor, and Tab leads on.
   button.tabIndex = -1;
   button.onmousedown = (event) => event.preventDefault();
-  button.onclick = act;
+  button.onclick = (event) => {
+    act(event);
+    if (!isTouched) goOn();
+  };
   // The line beside it is there once all is drawn.
   queueMicrotask(() => {
     const place = button.closest('.cm-deletedChunk');

@@ -108,7 +108,7 @@ export class Screen {
   private hasKeys = false;
   /** Until what was shown before stands there, the page's own size waits. */
   private isReplaying = true;
-  /** While xterm.js reads that, and would answer old questions once more. */
+  /** While xterm.js reads what others answer, or what was answered long ago. */
   private isSilent = false;
 
   constructor(
@@ -142,11 +142,11 @@ export class Screen {
     this.open(place);
     // With this begins what was shown before. It is read in one go, so nothing that somebody types comes between.
     this.terminal.parser.registerEscHandler({ final: 'c' }, () => {
-      this.isSilent = this.isReplaying;
+      this.isSilent ||= this.isReplaying;
       return false;
     });
     this.terminal.onData((data) => {
-      if (!this.isSilent && (this.hasKeys || this.hadKeysLast())) this.type(handlers.typed(data));
+      if (!this.isSilent) this.type(handlers.typed(data));
     });
     this.terminal.onBinary((data) => this.type(data));
     this.terminal.onTitleChange(handlers.title);
@@ -209,20 +209,15 @@ export class Screen {
     keep(sizeOf(this.id), `${cols} ${rows} ${page}`);
   }
 
-  /** Several pages may show it, and programs want one answer. */
-  private hadKeysLast(): boolean {
-    const last = localStorage.getItem(sizeOf(this.id));
-    return last === neverSeen || last?.endsWith(page) === true;
-  }
-
   /** What was shown was made for that size. The page's own comes when it is drawn. */
   private takeOldSize(): void {
     const last = localStorage.getItem(sizeOf(this.id));
     const [cols = 0, rows = 0] = (last ?? '').split(' ').map(Number);
-    // Its shell may still wait for answers.
-    this.isReplaying = last !== neverSeen;
     if (cols > 0 && rows > 0) this.terminal.resize(cols, rows);
     else this.fit.fit();
+    this.isReplaying = last !== neverSeen;
+    // Its shell still waits for answers, and nobody has given it another size.
+    if (!this.isReplaying) this.tellSize();
   }
   private takeSize(): void {
     if (this.isReplaying) return;
@@ -309,6 +304,8 @@ export class Screen {
       this.takeSize();
     }
     this.length -= next.length;
+    // Several pages may show it, and programs want one answer: from where somebody was last.
+    this.isSilent = !this.hasKeys && !localStorage.getItem(sizeOf(this.id))?.endsWith(page);
     this.terminal.write(next, () => {
       this.isSilent = false;
       const now = performance.now();
