@@ -121,7 +121,7 @@ TEST(Client, StopsAtOnceWhenCancelled) {
   const auto cancelled_fetch = [](const std::string& url, std::function<void()> wait) {
     const CancelToken token;
     TaskGroup tasks;
-    tasks.start("canceller", [&] {
+    (void)tasks.start("canceller", [&] {
       wait();
       token.cancel();
     });
@@ -273,7 +273,7 @@ class SelfSignedServer {
     SSL_CTX_use_PrivateKey(context_.get(), key.get());
     BIO_set_accept_bios(listener_.get(), BIO_new_ssl(context_.get(), 0));
     BIO_do_accept(listener_.get());  // the first call only binds
-    tasks_.start("tls server", [this] {
+    (void)tasks_.start("tls server", [this] {
       BIO_do_accept(listener_.get());
       const auto connection = owned(BIO_pop(listener_.get()), BIO_free_all);
       BIO_do_handshake(connection.get());

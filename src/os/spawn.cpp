@@ -156,6 +156,15 @@ class Starter {
   Guarded<std::vector<pid_t>> detached_;
 };
 
+/// The process id, or a negative error number.
+pid_t fork_there(const Start& start) {
+  try {
+    return Starter::instance().fork(start);
+  } catch (const std::system_error& error) {  // no thread was left for it
+    return -error.code().value();
+  }
+}
+
 Result<std::string> find_program(const std::string& name, const Environment& environment) {
   if (name.contains('/')) return name;
   const auto path = environment.find("PATH");
@@ -203,7 +212,7 @@ Result<pid_t> start_program(const ProcessCommand& command, Start start) {
     if (!*stream) *stream = TRY(open_null());
   start.failure = TRY(open_pipe());
 
-  const pid_t pid = Starter::instance().fork(start);
+  const pid_t pid = fork_there(start);
   if (pid < 0) return fail_start(command.program, -pid);
   start.failure.writer.close();
   int error = 0;

@@ -123,7 +123,8 @@ Result<ProcessOutput> look(const std::string& folder, const std::vector<std::str
   std::optional<std::string> pipe;
   const CancelToken over = cancel.child();
   TaskGroup watch(over);
-  watch.start("git", [&] {
+  // Without it, git's own time has to do.
+  (void)watch.start("git", [&] {
     if (!watch.token().sleep_for(500ms)) return;
     pipe = find_pipe_for_git(folder, watch.token());
     if (pipe) over.cancel();

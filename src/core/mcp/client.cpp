@@ -173,7 +173,7 @@ class HttpClient final : public McpClient {
     http::ClientRequest request = *last_request_;
     request.body = std::make_shared<const std::string>(write_json(message));
     request.total_timeout = manners_.limit;
-    aside_.start("tell MCP server", [request = std::move(request), cancel = aside_.token()]() mutable {
+    (void)aside_.start("tell MCP server", [request = std::move(request), cancel = aside_.token()]() mutable {
       (void)http::send(std::move(request), cancel);
     });
   }
@@ -257,9 +257,9 @@ class HttpClient final : public McpClient {
                           {"Content-Type", "application/json"}};
     for (const auto& [name, value] : endpoint_.headers) headers.add(name, value);
     if (endpoint_.access_token && !headers.has("Authorization")) {
-      // A login may have to be renewed first, which takes its time from the request.
+      // A login may have to be renewed first, which takes its time from the request if there is a thread.
       TaskGroup clock(cancel);
-      clock.start("MCP login's time", [&] {
+      (void)clock.start("MCP login's time", [&] {
         if (clock.token().sleep_for(deadline - Clock::now())) clock.cancel();
       });
       if (const auto token = endpoint_.access_token(clock.token()))

@@ -65,6 +65,10 @@ TEST_F(SessionsRoutesTest, ListingKnowsWhichSubagentsHaveDied) {
                     stored));
     const Json sessions = ask_json("GET", "sessions", "", "details=1").at("sessions");
     EXPECT_EQ(sessions.at(0).at("relation").at("status"), Json(shown));
+    EXPECT_EQ(ask("GET", "subagents/" + std::string(stored)),
+              fmt::format(R"(200 {{"run":{{"sessionId":"{}","parentSessionId":"","profile":"",)"
+                          R"("description":"","status":"{}"}}}})",
+                          stored, shown));
     if (std::string_view(stored) == "running") {
       {
         const auto elsewhere = FileClaim::take(file, std::chrono::milliseconds(0), CancelToken::none());
