@@ -27,19 +27,22 @@ http {{
   fastcgi_temp_path {0}/fastcgi;
   uwsgi_temp_path {0}/uwsgi;
   scgi_temp_path {0}/scgi;
+  keepalive_requests 1000000000;
   server {{
     listen {1};
+    listen {2} http2;
     root {0};
   }}
 }}
 )";
 
-/// nginx on a free port, serving one file.
+/// nginx on a free port, and on one for HTTP/2, serving one file.
 class Nginx {
  public:
   explicit Nginx(const std::string& content) {
     write_file(folder_ / "file", content).value();
-    write_file(folder_ / "settings", fmt::format(nginx_settings, folder_.path(), address_)).value();
+    write_file(folder_ / "settings", fmt::format(nginx_settings, folder_.path(), address_, http2_address_))
+        .value();
     const ProcessCommand command{
         .program = "nginx",
         .arguments = {"-p", folder_.path(), "-e", folder_ / "errors", "-c", folder_ / "settings"}};
@@ -47,11 +50,13 @@ class Nginx {
     while (!http::send({.url = url()}, CancelToken::none())) std::this_thread::sleep_for(10ms);
   }
   std::string url() const { return "http://" + address_ + "/file"; }
+  std::string http2_url() const { return "http://" + http2_address_ + "/file"; }
   std::string file() const { return folder_ / "file"; }
 
  private:
   const TemporaryFolder folder_;
   const std::string address_ = local_address(listen_on("127.0.0.1", 0).value()).text;
+  const std::string http2_address_ = local_address(listen_on("127.0.0.1", 0).value()).text;
   std::optional<ChildProcess> process_;
 };
 
@@ -78,6 +83,28 @@ const Registration health({
     .peer = "nginx",
     .aim = {Aim::Kind::at_least_times_peer, 0.8},
     .measure = measure_health,
+});
+
+double http2_requests_a_second(const std::string& url) {
+  const std::string report = output_of("h2load", {"-t4", "-c20", "-m100", "-D3", url});
+  const size_t end = report.find(" req/s");
+  return std::stod(report.substr(report.rfind(' ', end - 1), end));
+}
+
+Figures measure_http2() {
+  const test::Program program;
+  const Nginx nginx(program.get("/api/health").body);
+  return {.ours = http2_requests_a_second(program.url("/api/health")),
+          .peer = http2_requests_a_second(nginx.http2_url())};
+}
+
+const Registration http2({
+    .name = "http2",
+    .work = "requests for /api/health by HTTP/2",
+    .unit = "a second",
+    .peer = "nginx",
+    .aim = {Aim::Kind::at_least_times_peer, 0.8},
+    .measure = measure_http2,
 });
 
 Figures measure_console() {
@@ -108,8 +135,7 @@ Figures measure_download() {
   const test::Program program;
   program.post("/api/cwd/validate", {{"cwd", parent_path(nginx.file())}});
   const std::string url = program.url("/api/files" + nginx.file() + "?type=download");
-  return {.ours = median(5, [&] { return megabytes_a_second(url); }),
-          .peer = median(5, [&] { return megabytes_a_second(nginx.url()); })};
+  return medians(5, [&] { return megabytes_a_second(url); }, [&] { return megabytes_a_second(nginx.url()); });
 }
 
 const Registration download({

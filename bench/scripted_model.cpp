@@ -23,7 +23,7 @@ ScriptedModel::ScriptedModel() {
   const auto read_address = [=](std::string_view line) { address.set(std::string(trim(line))); };
   process_ =
       ChildProcess::start({.program = built_program("model-server")}, {.on_output = read_address}).value();
-  tasks_.start("model server", [this] { (void)process_->wait(tasks_.token()); });
+  (void)tasks_.start("model server", [this] { (void)process_->wait(tasks_.token()); });
   url_ = address.wait().value();
 }
 

@@ -28,6 +28,7 @@ extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo
     slow_look_up_began.cancel();
     std::this_thread::sleep_for(std::chrono::hours(1));
   }
+  if (host == "far.test") return real("127.0.0.1", service, hints, result);  // as it says itself
   return host.ends_with(".test") ? EAI_NONAME : real(name, service, hints, result);
 }
 
@@ -120,7 +121,7 @@ TEST(Client, StopsAtOnceWhenCancelled) {
   const auto cancelled_fetch = [](const std::string& url, std::function<void()> wait) {
     const CancelToken token;
     TaskGroup tasks;
-    tasks.start("canceller", [&] {
+    (void)tasks.start("canceller", [&] {
       wait();
       token.cancel();
     });
@@ -231,29 +232,23 @@ TEST(Client, FollowsRedirectsOnlyWhenAsked) {
 TEST(Client, LetsNobodyElsewhereNameThisMachine) {
   const test::ModelServer server({.steps = {"here"}});
   const std::string port = server.url("").substr(server.url("").rfind(':'));
-  const struct {
-    std::string named_by, url;
-    const char* answer;
-  } cases[] = {
-      {"http://far.test/", server.url(), "far.test may not send requests to this machine"},
-      {"http://far.test/", "http://0.0.0.0" + port, "far.test may not send requests to this machine"},
-      {"http://far.test/", "http://[::ffff:127.0.0.1]" + port,
-       "far.test may not send requests to this machine"},
-      {"http://localhost/", server.url(), "here"},
-      {"", server.url(), "here"},
+  const auto ask = [&](const std::optional<Peer>& named_by, const std::string& host) {
+    auto response = send({.url = "http://" + host + port, .named_by = named_by}, never);
+    return response ? response->read_all(10).value() : error_of(response);
   };
-  for (const auto& [named_by, url, answer] : cases) {
-    auto response = send({.url = url, .named_by = named_by}, never);
-    EXPECT_EQ(response ? response->read_all(10).value() : error_of(response), answer) << named_by << url;
-  }
-  EXPECT_EQ(server.request_count(), 2);
+  const Peer far{.host = "far.test", .address = "192.0.2.1:80"};
+  for (const char* host : {"127.0.0.1", "0.0.0.0", "[::ffff:127.0.0.1]", "far.test"})
+    EXPECT_EQ(ask(far, host), "far.test may not send requests to this machine") << host;
+  EXPECT_EQ(server.request_count(), 0);
+  EXPECT_EQ(ask(std::nullopt, "far.test"), "here");
+  EXPECT_EQ(ask(send({.url = "http://far.test" + port}, never)->peer(), "127.0.0.1"), "here");
 
   // The whole world, as a proxy sees it.
   const test::ModelServer world(
       {.status = 307, .headers = {{"Location", server.url()}, {"Connection", "close"}}, .steps = {""}});
   set_process_http_proxy(world.url());
   const std::string url = "http://far.test/";
-  const auto followed = send({.url = url, .follow_redirects = true, .named_by = url}, never);
+  const auto followed = send({.url = url, .follow_redirects = true}, never);
   set_process_http_proxy(std::nullopt);
   EXPECT_EQ(error_of(followed), "far.test may not send requests to this machine");
   EXPECT_EQ(world.request_count(), 1);
@@ -278,7 +273,7 @@ class SelfSignedServer {
     SSL_CTX_use_PrivateKey(context_.get(), key.get());
     BIO_set_accept_bios(listener_.get(), BIO_new_ssl(context_.get(), 0));
     BIO_do_accept(listener_.get());  // the first call only binds
-    tasks_.start("tls server", [this] {
+    (void)tasks_.start("tls server", [this] {
       BIO_do_accept(listener_.get());
       const auto connection = owned(BIO_pop(listener_.get()), BIO_free_all);
       BIO_do_handshake(connection.get());

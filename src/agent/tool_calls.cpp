@@ -136,7 +136,6 @@ class ToolCallBatch {
     if (!checked) return failure(checked.error().message);
     if (cancel_.cancelled()) return failure("Operation aborted");
     slots_[slot].arguments = *std::move(checked);
-    slots_[slot].reach = (*tool)->reach(slots_[slot].arguments);
     slots_[slot].waits = *tool;
     run_what_may_run();
     return std::nullopt;
@@ -144,25 +143,31 @@ class ToolCallBatch {
 
   void run_what_may_run() {
     for (size_t slot = 0; slot < slots_.size(); ++slot) {
+      if (!slots_[slot].waits) continue;
+      // Earlier calls may have made links.
+      slots_[slot].reach = slots_[slot].waits->reach(slots_[slot].arguments);
       const auto earlier = std::span(slots_).first(slot);
       const auto holds_up = [&](const Slot& one) {
         return !one.outcome && must_follow(slots_[slot].reach, one.reach);
       };
-      if (slots_[slot].waits && std::ranges::none_of(earlier, holds_up)) run_on_task(slot);
+      if (std::ranges::none_of(earlier, holds_up)) run_on_task(slot);
     }
   }
 
   void run_on_task(size_t slot) {
-    ++running_;
     // The task owns what it uses: a tool may keep its sink longer than the batch lives.
-    tasks_.start("tool call",
-                 [slot, tool = std::exchange(slots_[slot].waits, nullptr), id = slots_[slot].call.id,
-                  arguments = slots_[slot].arguments, cancel = cancel_.child(), reports = reports_] {
-                   const auto on_update = [slot, reports](const AgentToolResult& result) {
-                     reports->push({slot, result});
-                   };
-                   reports->push({slot, run(*tool, id, arguments, cancel, on_update)});
-                 });
+    const auto started = tasks_.start(
+        "tool call", [slot, tool = std::exchange(slots_[slot].waits, nullptr), id = slots_[slot].call.id,
+                      arguments = slots_[slot].arguments, cancel = cancel_.child(), reports = reports_] {
+          const auto on_update = [slot, reports](const AgentToolResult& result) {
+            reports->push({slot, result});
+          };
+          reports->push({slot, run(*tool, id, arguments, cancel, on_update)});
+        });
+    if (started)
+      ++running_;
+    else
+      end(slots_[slot], failure(started.error().message));
   }
 
   static Outcome run(const AgentTool& tool, const std::string& call_id, const Json& arguments,

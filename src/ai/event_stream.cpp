@@ -215,8 +215,9 @@ AssistantEventStream start_assistant_event_stream(
     const char* name, const CancelToken& cancel,
     std::move_only_function<void(AssistantEventSender&)> produce) {
   auto receiver = std::make_unique<EventReceiver>(cancel, EventStreamLimits());
-  receiver->task.start(name, [sender = AssistantEventSender(receiver->channel),
-                              produce = std::move(produce)]() mutable { produce(sender); });
+  // When nothing starts, the sender is gone at once, and the stream ends as one that broke off.
+  (void)receiver->task.start(name, [sender = AssistantEventSender(receiver->channel),
+                                    produce = std::move(produce)]() mutable { produce(sender); });
   return AssistantEventStream(std::move(receiver));
 }
 

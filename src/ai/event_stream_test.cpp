@@ -78,7 +78,7 @@ size_t count_accepted(size_t expected, const EventStreamLimits& limits, const As
   auto [sender, stream] = new_assistant_event_stream(cancel, limits);
   std::atomic<size_t> accepted = 0;
   TaskGroup group;
-  group.start("push", [&] {
+  (void)group.start("push", [&] {
     while (sender.push_event(event)) {
       ++accepted;
       accepted.notify_one();

@@ -38,7 +38,7 @@ TEST(ToolArguments, AreReadOnceByWhoeverAsksFirst) {
   std::array<const Json*, 4> seen{};
   {
     TaskGroup group;
-    for (auto& value : seen) group.start("read", [&, copy = arguments] { value = &copy.value(); });
+    for (auto& value : seen) (void)group.start("read", [&, copy = arguments] { value = &copy.value(); });
     group.wait();
   }
   EXPECT_THAT(seen, testing::Each(&arguments.value()));

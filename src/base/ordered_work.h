@@ -39,9 +39,8 @@ class OrderedWork {
     jobs_.emplace_back(std::move(item));
     if (jobs_.size() - begun_ <= idle_ || running_ == options_.threads) {
       available_.notify_one();
-    } else {
+    } else if (threads_.start(options_.name, [this] { work(); })) {
       ++running_;
-      threads_.start(options_.name, [this] { work(); });
     }
   }
 
@@ -59,6 +58,7 @@ class OrderedWork {
     Job& job = jobs_.front();
     awaited_ = &job.item;
     changed_.notify_all();
+    if (running_ == 0) work_on_next(lock);  // the system has no thread left
     changed_.wait(lock, [&] { return job.done; });
     awaited_ = nullptr;
     const std::exception_ptr error = job.error;
@@ -93,17 +93,21 @@ class OrderedWork {
       available_.wait(lock, [&] { return stopping_ || begun_ < std::min(jobs_.size(), options_.ahead); });
       --idle_;
       if (stopping_) return;
-      Job& job = jobs_[begun_++];  // stays where it is while others come and go at the ends
-      lock.unlock();
-      try {
-        job.result.emplace(work_(job.item, threads_.token()));
-      } catch (...) {
-        job.error = std::current_exception();
-      }
-      lock.lock();
-      job.done = true;
-      if (awaited_ == &job.item) changed_.notify_all();
+      work_on_next(lock);
     }
+  }
+
+  void work_on_next(std::unique_lock<std::mutex>& lock) {
+    Job& job = jobs_[begun_++];  // stays where it is while others come and go at the ends
+    lock.unlock();
+    try {
+      job.result.emplace(work_(job.item, threads_.token()));
+    } catch (...) {
+      job.error = std::current_exception();
+    }
+    lock.lock();
+    job.done = true;
+    if (awaited_ == &job.item) changed_.notify_all();
   }
 
   const OrderedWorkOptions options_;

@@ -17,8 +17,8 @@ void share_out(size_t count, MakeWorker&& make_worker, size_t threads = 8) {
   std::function<void()> take_items;
   TaskGroup helpers;
   take_items = [&] {
-    // Each thread starts the next one first: none waits until all are there.
-    if (next + 1 < count && started++ < threads) helpers.start("parallel work", take_items);
+    // Each thread starts the next one first: none waits until all are there. Without it, the others do more.
+    if (next + 1 < count && started++ < threads) (void)helpers.start("parallel work", take_items);
     auto&& work = make_worker();
     for (size_t item = next++; item < count; item = next++) work(item);
   };

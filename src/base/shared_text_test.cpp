@@ -27,7 +27,7 @@ TEST(SharedText, SnapshotsAreReadWhileTheWriterAppends) {
   constexpr int pieces = 20'000;
   Queue<SharedText> snapshots(16);
   TaskGroup group;
-  group.start("write", [&] {
+  (void)group.start("write", [&] {
     SharedText text;
     for (int i = 0; i < pieces; ++i) {
       text += std::string(3, static_cast<char>('a' + i % 26));

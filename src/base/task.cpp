@@ -22,17 +22,26 @@ class ThreadPool {
     return *pool;
   }
 
-  void run(std::move_only_function<void()> work) {
+  Result<> run(std::move_only_function<void()> work) {
     std::lock_guard lock(mutex_);
     const bool someone_is_idle = idle_ > work_.size();
-    // Before the work is queued: when the system has no thread left, this throws.
-    if (!someone_is_idle) std::thread([this] { serve(); }).detach();
+    if (!someone_is_idle) TRY(add_thread());
     work_.push_back(std::move(work));
     if (someone_is_idle) wake_.notify_one();
+    return {};
   }
 
  private:
   static constexpr auto keep_idle = std::chrono::seconds(10);
+
+  Result<> add_thread() {
+    try {
+      std::thread([this] { serve(); }).detach();
+      return {};
+    } catch (const std::system_error&) {
+      return fail("The system has no thread left");
+    }
+  }
 
   void serve() {
     std::unique_lock lock(mutex_);
@@ -98,20 +107,24 @@ class TaskGroup::Running {
   std::shared_ptr<State> state_;
 };
 
-void TaskGroup::start(const char* name, std::move_only_function<void()> task) {
-  ThreadPool::instance().run([running = Running(state_), name, task = std::move(task)]() mutable {
-    // The system refuses names that are longer.
-    pthread_setname_np(pthread_self(), std::string(name).substr(0, 15).c_str());
-    try {
-      task();
-    } catch (const std::exception& error) {
-      log_error("corvid_base::task", "A task ended by an exception",
-                {{"task", name}, {"error", error.what()}});
-    } catch (...) {
-      log_error("corvid_base::task", "A task ended by an unknown exception", {{"task", name}});
-    }
-    task = nullptr;  // what the task owns dies before anyone who waits for it goes on
-  });
+Result<> TaskGroup::start(const char* name, std::move_only_function<void()> task) {
+  auto started =
+      ThreadPool::instance().run([running = Running(state_), name, task = std::move(task)]() mutable {
+        // The system refuses names that are longer.
+        pthread_setname_np(pthread_self(), std::string(name).substr(0, 15).c_str());
+        try {
+          task();
+        } catch (const std::exception& error) {
+          log_error("corvid_base::task", "A task ended by an exception",
+                    {{"task", name}, {"error", error.what()}});
+        } catch (...) {
+          log_error("corvid_base::task", "A task ended by an unknown exception", {{"task", name}});
+        }
+        task = nullptr;  // what the task owns dies before anyone who waits for it goes on
+      });
+  if (!started)
+    log_warn("corvid_base::task", "A task can't start", {{"task", name}, {"error", started.error().message}});
+  return started;
 }
 
 void TaskGroup::wait() {

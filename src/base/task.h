@@ -6,6 +6,7 @@
 #include <string>
 
 #include "base/cancel.h"
+#include "base/result.h"
 
 namespace corvid {
 
@@ -22,8 +23,8 @@ class TaskGroup {
 
   /// Runs `task` on a thread of the pool; never waits for a free one. `name` is a literal that
   /// shows in thread lists and logs. An exception that escapes is logged and ends only this task.
-  /// Throws when the system has no thread left: then nothing has begun.
-  void start(const char* name, std::move_only_function<void()> task);
+  /// Fails when the system has no thread left: then nothing has begun, and what `task` owned is gone.
+  Result<> start(const char* name, std::move_only_function<void()> task);
 
   /// Waits until no task runs. Tasks may start further ones meanwhile.
   void wait();

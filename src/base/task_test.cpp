@@ -3,6 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "base/log.h"
+#include "base/no_thread_left.h"
+#include "base/ordered_work.h"
+#include "base/parallel.h"
 #include "base/queue.h"
 
 namespace corvid {
@@ -35,18 +38,31 @@ TEST(TaskGroup, EndsWithItsTasksWhateverTheyWaitFor) {
   {
     TaskGroup group;
     const CancelToken& token = group.token();
-    group.start("push", [&] { full.push(2, token), ++ended; });
-    group.start("pop", [&] { empty.pop(token), ++ended; });
-    group.start("sleep", [&] { token.sleep_for(1h), ++ended; });
-    group.start("throw", [&] { ++ended, throw std::runtime_error("ends only this task"); });
+    (void)group.start("push", [&] { full.push(2, token), ++ended; });
+    (void)group.start("pop", [&] { empty.pop(token), ++ended; });
+    (void)group.start("sleep", [&] { token.sleep_for(1h), ++ended; });
+    (void)group.start("throw", [&] { ++ended, throw std::runtime_error("ends only this task"); });
   }
   EXPECT_EQ(ended, 4);
+}
+
+TEST(TaskGroup, WhoeverWaitsForItsWorkDoesItWithoutAThread) {
+  set_log_filter("off");
+  const NoThreadLeft none;
+  std::atomic<int> done = 0;
+  for_each_in_parallel(100, [&](size_t) { ++done; });
+  EXPECT_EQ(done, 100);
+  OrderedWork<int, int> doubled(
+      {.name = "double", .ahead = 2}, [](int number, const CancelToken&) { return 2 * number; },
+      CancelToken::none());
+  for (int i = 0; i < 5; ++i) doubled.add(i);
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(doubled.next(), 2 * i);
 }
 
 TEST(Queue, HandsOnEverythingInOrderThroughASmallGap) {
   Queue<int> queue(3);
   TaskGroup group;
-  group.start("write", [&] {
+  (void)group.start("write", [&] {
     for (int i = 0; i < 10'000; ++i) queue.push(i);
     queue.close();
   });

@@ -35,7 +35,7 @@ Result<std::unique_ptr<JsonChild>> JsonChild::start(const ProcessCommand& comman
   if (self.options_.on_error_line)
     child_options.on_errors = [&self](std::string_view bytes) { self.errors_.add(bytes); };
   self.child_ = TRY(ChildProcess::start(command, std::move(child_options)));
-  self.task_.start("read from child", [&self] { self.read_to_end(); });
+  TRY(self.task_.start("read from child", [&self] { self.read_to_end(); }));
   return child;
 }
 

@@ -56,7 +56,7 @@ $lines"; done
 sed 's/"method"/"answer"/' <<< "$lines")");
   TaskGroup callers;
   for (int id = 1; id <= 4; ++id)
-    callers.start("ask", [&, id] {
+    (void)callers.start("ask", [&, id] {
       const auto answer = child.request({{"id", id}, {"method", id}}, 30s, no_cancel);
       EXPECT_EQ(answer, Json({{"id", id}, {"answer", id}}));
     });
@@ -69,7 +69,7 @@ TEST_F(JsonChildTest, ALineThatIsTooLongFailsItsCallOnly) {
 printf '{"result":{"id":2,"text":"%0*d"},"id":1}\n{"id":2,"result":true}\n' 200000 0; ask)",
                            {.longest_line = 100'000});
   TaskGroup callers;
-  callers.start("ask", [&] {
+  (void)callers.start("ask", [&] {
     EXPECT_EQ(child.request(question, 30s, no_cancel).error().message,
               "the answer has more than 100000 bytes");
   });

@@ -68,18 +68,20 @@ HttpQuestions::HttpQuestions(ShellHost& host, uint16_t port, Language language)
 }
 
 void HttpQuestions::health(const std::string& address, std::function<void(HealthOutcome)> on_answer) {
-  tasks_.start("ask for health", [this, address, on_answer = std::move(on_answer)] {
+  const auto asked = tasks_.start("ask for health", [this, address, on_answer] {
     HealthOutcome outcome = probe_server_health(address, password_, language_, tasks_.token());
     host_.post([on_answer, outcome = std::move(outcome)] { on_answer(outcome); });
   });
+  if (!asked) host_.post([on_answer] { on_answer(NotReady{}); });
 }
 
 void HttpQuestions::get(const LocalQuestion& question,
                         std::function<void(std::optional<std::string>)> on_answer) {
-  tasks_.start("ask server", [this, question, on_answer = std::move(on_answer)] {
+  const auto asked = tasks_.start("ask server", [this, question, on_answer] {
     auto body = http_get_local(port_, question, password_, tasks_.token());
     host_.post([on_answer, body = std::move(body)] { on_answer(body); });
   });
+  if (!asked) host_.post([on_answer] { on_answer(std::nullopt); });
 }
 
 }  // namespace corvid::desktop

@@ -58,10 +58,11 @@ int run() {
        .data_directory = folder.value_or(""),
        .environment = environment,
        .on_action = [&](const std::string& action) { return app->handle_desktop_action(action); }});
-  if (!host) {
-    fmt::print(stderr, "corvid-app: {}\n", host.error().message);
+  const auto fail_to_start = [](const Error& error) {
+    fmt::print(stderr, "corvid-app: {}\n", error.message);
     return fatal;
-  }
+  };
+  if (!host) return fail_to_start(host.error());
   app = std::make_unique<DesktopApp>(**host, **host,
                                      DesktopOptions{.program_folder = program_folder(),
                                                     .language = language_from_tag(system_language_tag()),
@@ -70,16 +71,17 @@ int run() {
 
   catch_stop_signals();
   TaskGroup tasks;
-  tasks.start("stop signals", [&] {
+  auto listens = tasks.start("stop signals", [&] {
     if (wait_for_stop({}, tasks.token()) == StopCause::signal) (*host)->post([&] { app->quit(); });
   });
-  if (instance)
-    (*instance)->listen(tasks, [&](const LaterStart& later) {
+  if (listens && instance)
+    listens = (*instance)->listen(tasks, [&](const LaterStart& later) {
       (*host)->post([&, later] {
         (*host)->take_activation(later.message);
         if (app->show()) later.accept();
       });
     });
+  if (!listens) return fail_to_start(listens.error());
   (*host)->run();
   return 0;
 }

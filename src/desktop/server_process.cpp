@@ -35,8 +35,7 @@ class ServerProcess final : public RunningServer {
                                       .takes_input = true,
                                       .grace = time_to_end,
                                       .left_running = LeftRunning::kept}));
-    task_.start("watch server", [this] { watch(); });
-    return {};
+    return task_.start("watch server", [this] { watch(); });
   }
 
   void stop() override { task_.cancel(); }

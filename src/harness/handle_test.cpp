@@ -106,7 +106,7 @@ TEST(HarnessHandle, APromptWaitsForTheEndOfACompaction) {
   ASSERT_TRUE(compaction);
   OneShot<bool> about_to_ask;
   TaskGroup group;
-  group.start("prompt", [&] {
+  (void)group.start("prompt", [&] {
     about_to_ask.set(true);
     EXPECT_EQ(HarnessHandle(harness).prompt("hi").value().end, RunEnd::completed);
   });
@@ -127,7 +127,7 @@ TEST(HarnessHandle, ClosingEndsTheRunAndRefusesAllThatFollows) {
   });
   test.script({call_tool("1"), say("never")});
   TaskGroup group;
-  group.start("prompt", [&] { EXPECT_EQ(test.harness.prompt("hi").value().end, RunEnd::aborted); });
+  (void)group.start("prompt", [&] { EXPECT_EQ(test.harness.prompt("hi").value().end, RunEnd::aborted); });
   working.wait();
   EXPECT_EQ(test.harness.prompt("too").error().message, "Lane main already has an active run operation");
   test.harness.close();

@@ -204,6 +204,10 @@ const Headers& ClientResponse::headers() const {
   return impl_->transfer->arrival.headers();
 }
 
+const Peer& ClientResponse::peer() const {
+  return impl_->transfer->peer();
+}
+
 bool ClientResponse::wait_until(std::chrono::steady_clock::time_point time) {
   return impl_->transfer->arrival.await_body(time);
 }

@@ -12,6 +12,13 @@
 
 namespace corvid::http {
 
+/// Who has answered, as the connection tells: any name can have the address of this machine.
+struct Peer {
+  std::string host;      // as it was asked for
+  std::string address;   // where it was found, with the port
+  bool is_here = false;  // on this machine's loopback interface
+};
+
 struct ClientRequest {
   std::string method = "GET";
   std::string url;  // a user name and password in it go out as Basic credentials
@@ -22,9 +29,9 @@ struct ClientRequest {
   std::optional<std::chrono::milliseconds> idle_timeout;     // how long one `read` may wait
   std::optional<std::chrono::milliseconds> total_timeout;    // head and body together
   bool follow_redirects = false;                             // up to 10; never with a key in the headers
-  /// The address of the server that has named this one, if one did, by a redirect or in a document. A server
-  /// elsewhere can't send us to this machine: not so, and not by the redirects that follow.
-  std::string named_by = {};
+  /// The server that has named this address, if one did, by a redirect or in a document. One elsewhere can't
+  /// send us to this machine: not so, and not by the redirects that follow.
+  std::optional<Peer> named_by = {};
 };
 
 /// A response whose body is still arriving. Memory stays constant: a reader that doesn't read
@@ -37,6 +44,7 @@ class ClientResponse {
 
   int status() const;
   const Headers& headers() const;
+  const Peer& peer() const;
   /// Waits for `read` to have something to tell, until then. False when nothing has come.
   bool wait_until(std::chrono::steady_clock::time_point time);
   /// All that has arrived since the last call, waiting for it if need be; an empty text at the

@@ -4,7 +4,7 @@
 #include <ctime>
 
 #include "base/log.h"
-#include "http/connection.h"
+#include "http/client_socket.h"
 
 namespace corvid::http {
 
@@ -27,11 +27,11 @@ void IoThread::finish() {
   });
 }
 
-void IoThread::for_each_connection(void (Connection::*action)()) {
+void IoThread::for_each_connection(void (ClientSocket::*action)()) {
   boost::asio::post(context_, [this, action] {
     // The action may close the connection, which takes it out of the set.
-    const std::vector<Connection*> connections(connections_.begin(), connections_.end());
-    for (Connection* connection : connections) (connection->shared_from_this().get()->*action)();
+    const std::vector<ClientSocket*> connections(connections_.begin(), connections_.end());
+    for (ClientSocket* connection : connections) (connection->shared_from_this().get()->*action)();
   });
 }
 
@@ -48,8 +48,8 @@ void IoThread::check_deadlines() {
   const Clock::time_point now = Clock::now();
   timer_end_ = Clock::time_point::max();
   Clock::time_point next = timer_end_;
-  const std::vector<Connection*> connections(connections_.begin(), connections_.end());
-  for (Connection* connection : connections)
+  const std::vector<ClientSocket*> connections(connections_.begin(), connections_.end());
+  for (ClientSocket* connection : connections)
     next = std::min(next, connection->shared_from_this()->check_deadline(now));
   watch(next);
 }

@@ -20,7 +20,7 @@
 
 namespace corvid::http {
 
-class Connection;
+class ClientSocket;
 
 /// One of the threads and the connections that belong to it. Unless said otherwise, its members are
 /// called on that thread.
@@ -33,11 +33,11 @@ class IoThread {
 
   // From any thread.
   void finish();
-  void for_each_connection(void (Connection::*action)());
+  void for_each_connection(void (ClientSocket::*action)());
   boost::asio::io_context& context() { return context_; }
 
-  void add(Connection* connection) { connections_.insert(connection); }
-  void remove(Connection* connection) { connections_.erase(connection); }
+  void add(ClientSocket* connection) { connections_.insert(connection); }
+  void remove(ClientSocket* connection) { connections_.erase(connection); }
   /// Has the connections look at their deadlines at that time.
   void watch(Clock::time_point deadline);
   /// The present time as header fields tell it.
@@ -50,7 +50,7 @@ class IoThread {
   boost::asio::executor_work_guard<boost::asio::io_context::executor_type> work_{context_.get_executor()};
   boost::asio::steady_timer timer_{context_};
   Clock::time_point timer_end_ = Clock::time_point::max();
-  std::unordered_set<Connection*> connections_;
+  std::unordered_set<ClientSocket*> connections_;
   time_t date_time_ = 0;
   std::string date_;
 };

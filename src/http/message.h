@@ -58,8 +58,7 @@ struct Request {
   std::string path;   // as sent, still percent-encoded, without the query
   std::string query;  // after "?", as sent
   Headers headers;
-  /// Its other end: an IPv4 address, or the first half of an IPv6 address, whose second half is the sender's
-  /// to choose.
+  /// Its other end, as `sender_part` has it.
   std::string sender;
   size_t body_limit = 0;  // the server's; who admits the request may lower it
   std::string body;       // read whole before the handler runs

@@ -3,6 +3,7 @@
 #include <array>
 #include <boost/asio/buffer.hpp>
 
+#include "os/descriptor.h"
 #include "os/socket.h"
 
 namespace corvid::http {
@@ -20,6 +21,20 @@ Outgoing::Outcome outcome_of(const boost::system::error_code& error) {
 Outgoing::Outcome Outgoing::send(asio::ip::tcp::socket& socket, size_t& turn) {
   const Outcome outcome = send_bytes(socket, turn);
   return outcome == Outcome::sent ? send_file(socket, turn) : outcome;
+}
+
+std::optional<size_t> Outgoing::take(std::span<char> buffer) {
+  if (!body.empty()) {
+    const size_t size = body.copy(buffer.data(), buffer.size());
+    body.remove_prefix(size);
+    return size;
+  }
+  const size_t size = std::min<uint64_t>(file.length, buffer.size());
+  if (size == 0) return 0;
+  if (read_at(*file.descriptor, file.offset, buffer.first(size)).value_or(0) < size) return std::nullopt;
+  file.offset += size;
+  file.length -= size;
+  return size;
 }
 
 Outgoing::Outcome Outgoing::send_bytes(asio::ip::tcp::socket& socket, size_t& turn) {

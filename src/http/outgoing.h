@@ -2,6 +2,8 @@
 #pragma once
 
 #include <boost/asio/ip/tcp.hpp>
+#include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -25,6 +27,8 @@ struct Outgoing {
   bool has_bytes() const { return !head.empty() || !body.empty(); }
   /// Sends until nothing is left, the socket is full, or `turn` bytes are out, which it counts down.
   Outcome send(boost::asio::ip::tcp::socket& socket, size_t& turn);
+  /// Moves what comes next into the buffer, without the head. Nothing when a file became shorter.
+  std::optional<size_t> take(std::span<char> buffer);
 
  private:
   Outcome send_bytes(boost::asio::ip::tcp::socket& socket, size_t& turn);

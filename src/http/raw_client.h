@@ -1,4 +1,4 @@
-// For tests: a client that says exactly what it is told, right or wrong, over a real socket.
+// For tests: a server, and a client that says exactly what it is told, right or wrong, over a real socket.
 #pragma once
 
 #include <arpa/inet.h>
@@ -9,7 +9,16 @@
 #include <string>
 #include <string_view>
 
+#include "http/server.h"
+
 namespace corvid::http {
+
+inline std::unique_ptr<Server> serve(std::function<Response(Request&)> handle, ServerOptions options = {}) {
+  options.handle = std::move(handle);
+  auto server = Server::start(std::move(options));
+  if (!server) throw std::runtime_error(server.error().message);
+  return *std::move(server);
+}
 
 class RawClient {
  public:

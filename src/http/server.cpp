@@ -53,7 +53,7 @@ void Server::Impl::accept() try {
     IoThread& thread = *core->threads[next_thread++ % core->threads.size()];
     asio::ip::tcp::socket socket(thread.context(), asio::ip::tcp::v4(), client.release());
     asio::post(thread.context(), [this_core = core.get(), &thread, socket = std::move(socket)]() mutable {
-      std::make_shared<Connection>(*this_core, thread, std::move(socket))->start();
+      std::make_shared<Connection>(*this_core, thread, std::move(socket))->serve();
     });
   }
   if (errno == EAGAIN || errno == ECONNABORTED || errno == EINTR) return wait_for_clients();
@@ -81,7 +81,7 @@ void Server::Impl::stop_accepting() {
 
 void Server::Impl::cut() {
   for (const auto& thread : core->threads) {
-    thread->for_each_connection(&Connection::close);
+    thread->for_each_connection(&ClientSocket::close);
     thread->finish();
   }
   io.wait();
@@ -95,7 +95,7 @@ Result<std::unique_ptr<Server>> Server::start(ServerOptions options) {
   std::unique_ptr<Server> server(new Server(std::make_unique<Impl>(std::move(options), std::move(socket))));
   Impl& impl = *server->impl_;
   impl.wait_for_clients();
-  for (const auto& thread : impl.core->threads) impl.io.start("http", [&thread] { thread->run(); });
+  for (const auto& thread : impl.core->threads) TRY(impl.io.start("http", [&thread] { thread->run(); }));
   return server;
 }
 
@@ -119,14 +119,14 @@ void Server::stop_accepting() {
 
 bool Server::drain(std::chrono::milliseconds grace) {
   impl_->stop_accepting();
-  for (const auto& thread : impl_->core->threads) thread->for_each_connection(&Connection::close_if_idle);
+  for (const auto& thread : impl_->core->threads) thread->for_each_connection(&ClientSocket::close_if_idle);
   return impl_->core->open.wait_for_none(grace);
 }
 
 bool Server::stop(std::chrono::milliseconds grace) {
   if (impl_->stopped) return true;
   impl_->stop_accepting();
-  for (const auto& thread : impl_->core->threads) thread->for_each_connection(&Connection::stop);
+  for (const auto& thread : impl_->core->threads) thread->for_each_connection(&ClientSocket::stop);
   impl_->core->open.wait_for_none(grace);
   impl_->cut();
   // A moment more for those that the cut has just woken.

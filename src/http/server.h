@@ -36,8 +36,9 @@ struct ServerOptions {
   Patience patience = {};
 };
 
-/// HTTP/1.1 with keep-alive. The program must ignore SIGPIPE. Each request leaves debug records
-/// with the target "http::server", and an error record when its answer is a server error.
+/// HTTP/1.1 with keep-alive, and HTTP/2 for clients that begin with it. The program must ignore SIGPIPE. Each
+/// request leaves debug records with the target "http::server", and an error record when its answer is a
+/// server error.
 ///
 /// To end in order, call `stop_accepting`, tell the open streams to say goodbye, then call `drain` and
 /// `stop`.

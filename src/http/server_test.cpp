@@ -16,13 +16,6 @@ using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-std::unique_ptr<Server> serve(std::function<Response(Request&)> handle, ServerOptions options = {}) {
-  options.handle = std::move(handle);
-  auto server = Server::start(std::move(options));
-  if (!server) throw std::runtime_error(server.error().message);
-  return *std::move(server);
-}
-
 Response echo(Request& request) {
   return text_response(200,
                        fmt::format("{} {}?{} {}", request.method, request.path, request.query, request.body));

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "http/proxy.h"
 #include "os/error.h"
+#include "os/ip_address.h"
 
 namespace corvid::http {
 namespace {
@@ -70,6 +71,7 @@ Result<std::shared_ptr<Transfer>> Transfer::prepare(ClientRequest request, Atten
   if (!choice.address.empty()) {
     proxy = parse_url(choice.address.contains("://") ? choice.address : "http://" + choice.address);
     if (!proxy) return fail(ErrorKind::invalid, "invalid proxy URL");
+    if (proxy->port.empty()) proxy->port = proxy->scheme == "https" ? "443" : "1080";  // as for libcurl
   }
   std::shared_ptr<Transfer> transfer(
       new Transfer(std::move(request), *std::move(url), std::move(proxy), attend));
@@ -83,8 +85,7 @@ Transfer::Transfer(ClientRequest request, Url url, std::optional<Url> proxy, Att
       url_(std::move(url)),
       proxy_(std::move(proxy)),
       header_lines_(make_header_lines(request_), curl_slist_free_all),
-      named_by_(parse_url(request_.named_by)),
-      named_here_(named_by_ && leads_here(*named_by_)),
+      named_by_(request_.named_by),
       easy_(curl_easy_init(), curl_easy_cleanup) {
   const auto set = [this](CURLoption option, auto value) { curl_easy_setopt(easy(), option, value); };
   set(CURLOPT_URL, url_.text.c_str());
@@ -98,13 +99,13 @@ Transfer::Transfer(ClientRequest request, Url url, std::optional<Url> proxy, Att
   if (!request_.headers.has("accept-encoding")) set(CURLOPT_ACCEPT_ENCODING, "");
 
   // Called when a connection is there, an old one as well, and nothing has been asked yet.
-  if (named_by_) {
-    curl_prereq_callback const on_connection = [](void* transfer, char* peer, char*, int, int) -> int {
-      return static_cast<Transfer*>(transfer)->may_ask(peer) ? CURL_PREREQFUNC_OK : CURL_PREREQFUNC_ABORT;
-    };
-    set(CURLOPT_PREREQFUNCTION, on_connection);
-    set(CURLOPT_PREREQDATA, this);
-  }
+  curl_prereq_callback const on_connection = [](void* transfer, char* ip, char* own_ip, int port,
+                                                int) -> int {
+    const bool may_ask = static_cast<Transfer*>(transfer)->may_ask(ip, own_ip, port);
+    return may_ask ? CURL_PREREQFUNC_OK : CURL_PREREQFUNC_ABORT;
+  };
+  set(CURLOPT_PREREQFUNCTION, on_connection);
+  set(CURLOPT_PREREQDATA, this);
 
   // An empty text keeps libcurl from reading the environment in its own way.
   set(CURLOPT_PROXY, proxy_ ? proxy_->text.c_str() : "");
@@ -158,16 +159,19 @@ Url Transfer::current_url() const {
   return parse_url(address ? address : "").value_or(url_);
 }
 
-/// Any name can have the address of this machine, so what counts is where the connection leads.
-bool Transfer::may_ask(std::string_view peer) {
+/// Any name can have the address of this machine, so what counts is where the connection leads. Through a
+/// proxy only the name tells.
+bool Transfer::may_ask(const std::string& ip, std::string_view own_ip, int port) {
   const Url url = current_url();
-  const bool is_ipv6 = peer.contains(':');
-  const auto end = parse_url(fmt::format("http://{}{}{}", is_ipv6 ? "[" : "", peer, is_ipv6 ? "]" : ""));
-  const bool is_here = leads_here(url) || (!proxy_ && end && leads_here(*end));
-  if (is_here && !named_here_ && url.host != named_by_->host) return false;
-  named_by_ = url;
-  named_here_ = is_here;
-  return true;
+  const bool by_proxy = proxy_ && proxy_->port == std::to_string(port);
+  const std::string host = by_proxy ? url.host : ip.contains(':') ? "[" + ip + "]" : ip;
+  peer_ = {.host = url.host, .address = fmt::format("{}:{}", host, port)};
+  const auto place = parse_url("http://" + peer_.address);
+  peer_.is_here = place && leads_here(*place);
+  // Whoever we have found at this machine's address in its network may still lead us to himself.
+  if (!named_by_ || named_by_->is_here || named_by_->address == peer_.address) return true;
+  const bool is_own = by_proxy ? std::ranges::count(own_ipv4_addresses(), url.host) > 0 : ip == own_ip;
+  return !peer_.is_here && !is_own;
 }
 
 void Transfer::read_header_line(std::string_view line) {
@@ -180,7 +184,10 @@ void Transfer::read_header_line(std::string_view line) {
   } else {
     const long status = info(CURLINFO_RESPONSE_CODE);
     const bool followed = request_.follow_redirects && status / 100 == 3 && headers_.has("location");
-    if (status >= 200 && !followed) complete_head();
+    if (followed)
+      named_by_ = peer_;
+    else if (status >= 200)
+      complete_head();
   }
 }
 

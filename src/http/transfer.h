@@ -29,6 +29,9 @@ class Transfer : public std::enable_shared_from_this<Transfer> {
   bool begun = false;
   CURL* easy() const { return easy_.get(); }
 
+  /// Known when the head is there.
+  const Peer& peer() const { return peer_; }
+
   /// Tells the caller that libcurl is done.
   void finish(CURLcode code);
 
@@ -39,15 +42,15 @@ class Transfer : public std::enable_shared_from_this<Transfer> {
   void complete_head();
   long info(CURLINFO what) const;
   Url current_url() const;  // a redirect may have led to another
-  bool may_ask(std::string_view peer);
+  bool may_ask(const std::string& ip, std::string_view own_ip, int port);
   Error describe_failure(CURLcode code) const;
 
   const ClientRequest request_;
   const Url url_;
   const std::optional<Url> proxy_;
   const std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> header_lines_;
-  std::optional<Url> named_by_;  // whoever has sent us to where we are now
-  bool named_here_ = false;      // by this machine itself
+  std::optional<Peer> named_by_;  // whoever has sent us to where we are now
+  Peer peer_;
   Headers headers_;
   bool head_complete_ = false;
   char error_text_[CURL_ERROR_SIZE] = "";

@@ -31,7 +31,7 @@ class WebSocketHandler {
     /// no lock that `next` and `ending` take.
     virtual void wake() = 0;
     /// Runs what may wait on a thread of the pool. When the server stops, it waits a moment for its end.
-    virtual void start(const char* name, std::move_only_function<void()> work) = 0;
+    virtual Result<> start(const char* name, std::move_only_function<void()> work) = 0;
   };
 
   virtual ~WebSocketHandler() = default;

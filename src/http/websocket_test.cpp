@@ -55,7 +55,7 @@ class Answerer : public WebSocketHandler {
   void opened(Socket& socket) override { socket_ = &socket; }
   void receive(Kind /*kind*/, std::string data) override {
     busy_ = true;
-    socket_->start("answer", [this, data = std::move(data)] {
+    (void)socket_->start("answer", [this, data = std::move(data)] {
       answers_.with([&](auto& answers) { answers.push_back(std::make_shared<const std::string>(data)); });
       busy_ = false;
       socket_->wake();
@@ -153,7 +153,7 @@ TEST(WebSocket, ReadsAndWritesAtTheSameTime) {
   client.send(upgrade);
   client.read_until("\r\n\r\n");
   TaskGroup sender;
-  sender.start("send", [&] {
+  (void)sender.start("send", [&] {
     for (int i = 0; i < count; i += 100) {
       std::string frames;
       for (int j = 0; j < 100; ++j) frames += frame(0x82, data);

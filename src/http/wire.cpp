@@ -11,9 +11,6 @@ namespace {
 namespace beast = boost::beast;
 using beast::error_code;
 
-constexpr size_t head_limit = 64 << 10;
-constexpr size_t field_limit = 200;
-
 std::string_view view(beast::string_view text) {
   return {text.data(), text.size()};
 }
@@ -43,10 +40,7 @@ class Parser : public beast::http::basic_parser<true> {
     }
     http_1_0 = version == 10;
     request_.method = view(method);
-    const auto question_mark = target.find('?');
-    request_.path = view(target.substr(0, question_mark));
-    if (request_.path.empty()) request_.path = "/";
-    if (question_mark != target.npos) request_.query = view(target.substr(question_mark + 1));
+    set_target(request_, view(target));
     head_size_ = target.size();
   }
 
@@ -104,17 +98,6 @@ RequestReader::Event event_of(error_code error) {
   if (error == beast::http::error::header_limit) return Event::head_too_large;
   if (error == beast::http::error::body_limit) return Event::body_too_large;
   return Event::malformed;
-}
-
-bool is_framing_field(std::string_view name) {
-  static constexpr std::array<std::string_view, 4> names{"connection", "content-length", "date",
-                                                         "transfer-encoding"};
-  return std::ranges::any_of(names,
-                             [&](std::string_view own) { return equals_ignoring_ascii_case(name, own); });
-}
-
-bool is_safe(std::string_view text) {
-  return std::ranges::none_of(text, [](char c) { return c == '\r' || c == '\n' || c == '\0'; });
 }
 
 }  // namespace
@@ -185,23 +168,25 @@ bool RequestReader::expects_continue() const {
   return impl_->parser->expects_continue;
 }
 
+Response refusal_of(RequestReader::Event fault) {
+  using Event = RequestReader::Event;
+  if (fault == Event::head_too_large) return text_response(431, "The request's header fields are too large");
+  if (fault == Event::body_too_large)
+    return text_response(413, "Failed to buffer the request body: length limit exceeded");
+  return text_response(400, "The request is malformed");
+}
+
 std::string_view status_reason(int status) {
   const auto known = beast::http::int_to_status(status);
   return known == beast::http::status::unknown ? "<unknown status code>"
                                                : view(beast::http::obsolete_reason(known));
 }
 
-bool append_head(std::string& text, const Response& response, const HeadOptions& options) {
-  const size_t start = text.size();
+void append_head(std::string& text, const Response& response, const HeadOptions& options) {
   fmt::format_to(std::back_inserter(text), "HTTP/1.1 {} {}\r\n", response.status,
                  status_reason(response.status));
   for (const auto& [name, value] : response.headers) {
-    if (is_framing_field(name)) continue;
-    if (!is_safe(name) || !is_safe(value)) {
-      text.resize(start);
-      return false;
-    }
-    text.append(name).append(": ").append(value).append("\r\n");
+    if (!is_framing_field(name)) text.append(name).append(": ").append(value).append("\r\n");
   }
   text.append("Date: ").append(options.date).append("\r\n");
   if (options.framing == Framing::length)
@@ -214,7 +199,20 @@ bool append_head(std::string& text, const Response& response, const HeadOptions&
   else if (options.http_1_0)
     text += "Connection: keep-alive\r\n";
   text += "\r\n";
-  return true;
+}
+
+void set_target(Request& request, std::string_view target) {
+  const size_t question_mark = target.find('?');
+  request.path = target.substr(0, question_mark);
+  if (request.path.empty()) request.path = "/";
+  if (question_mark != target.npos) request.query = target.substr(question_mark + 1);
+}
+
+bool is_framing_field(std::string_view name) {
+  static constexpr std::array<std::string_view, 4> names{"connection", "content-length", "date",
+                                                         "transfer-encoding"};
+  return std::ranges::any_of(names,
+                             [&](std::string_view own) { return equals_ignoring_ascii_case(name, own); });
 }
 
 }  // namespace corvid::http

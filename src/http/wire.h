@@ -47,6 +47,9 @@ class RequestReader {
   std::unique_ptr<Impl> impl_;
 };
 
+/// What a client is told whose request can't be read.
+Response refusal_of(RequestReader::Event fault);
+
 /// "Not Found" for 404; says so when a code has no name.
 std::string_view status_reason(int status);
 
@@ -61,8 +64,19 @@ struct HeadOptions {
   std::string_view date;
 };
 
-/// Appends status line and header fields. False, and nothing appended, when a field holds a
-/// character that would let it forge other fields.
-bool append_head(std::string& text, const Response& response, const HeadOptions& options);
+/// Appends status line and header fields.
+void append_head(std::string& text, const Response& response, const HeadOptions& options);
+
+// For each version of HTTP.
+
+/// The most that a request's head may hold.
+inline constexpr size_t head_limit = 64 << 10;
+inline constexpr size_t field_limit = 200;
+
+/// Takes a path and what follows its "?".
+void set_target(Request& request, std::string_view target);
+
+/// Fields that the server sets, whatever a response says.
+bool is_framing_field(std::string_view name);
 
 }  // namespace corvid::http

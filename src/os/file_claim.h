@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <string>
+#include <utility>
 
 #include "base/cancel.h"
 #include "os/descriptor.h"
@@ -16,7 +17,10 @@ class FileClaim {
   static Result<FileClaim> take(const std::string& path, std::chrono::milliseconds patience,
                                 const CancelToken& cancel);
   FileClaim(FileClaim&&) noexcept = default;
-  FileClaim& operator=(FileClaim&&) noexcept = default;
+  FileClaim& operator=(FileClaim other) noexcept {  // which lets go of what this one had
+    std::swap(file_, other.file_);
+    return *this;
+  }
   ~FileClaim();
 
   /// For the end of the program: a dead disk may keep it from ending, and others needn't wait for that.

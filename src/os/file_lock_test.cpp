@@ -57,7 +57,7 @@ TEST(FileLock, OneOfSeveralTakesAnOldLockOver) {
     {
       TaskGroup group;
       for (int i = 0; i < 4; ++i)
-        group.start("waiter", [&] {
+        (void)group.start("waiter", [&] {
           together.arrive_and_wait();
           const auto lock = acquire_file_lock(path, {.timeout = 0ms});
           holders += lock.has_value();
@@ -87,7 +87,7 @@ TEST(FileLock, WaitsForAYoungLockUntilTheTimeOutOrTheToken) {
       (Error{path + " is locked by another process (nimbo is writing it); try again", ErrorKind::busy}));
   const CancelToken cancel;
   TaskGroup group;
-  group.start("cancel", [&] { cancel.cancel(); });
+  (void)group.start("cancel", [&] { cancel.cancel(); });
   EXPECT_EQ(acquire_file_lock(path, patient, cancel).error().kind, ErrorKind::cancelled);
 }
 

@@ -16,6 +16,17 @@ bool is_ipv6_address(const std::string& text) {
   return inet_pton(AF_INET6, text.c_str(), &address) == 1;
 }
 
+std::string sender_part(const std::string& address) {
+  if (is_ipv4_address(address)) return address;
+  in6_addr bytes;
+  const std::string plain = address.substr(0, address.find('%'));  // without its interface
+  if (inet_pton(AF_INET6, plain.c_str(), &bytes) != 1) return "";
+  char text[INET6_ADDRSTRLEN];
+  if (IN6_IS_ADDR_V4MAPPED(&bytes)) return inet_ntop(AF_INET, bytes.s6_addr + 12, text, sizeof text);
+  std::fill(std::begin(bytes.s6_addr) + 8, std::end(bytes.s6_addr), 0);
+  return inet_ntop(AF_INET6, &bytes, text, sizeof text);
+}
+
 std::vector<std::string> own_ipv4_addresses() {
   std::vector<std::string> addresses;
   ifaddrs* all = nullptr;

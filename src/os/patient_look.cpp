@@ -41,7 +41,7 @@ Folders look_for_a_while(const Folders& folders, const FolderLook& look, size_t 
 
   TaskGroup group(cancel);
   const CancelToken finished = cancel.child();
-  group.start("folder look", [round, begin, threads, finished, over = group.token()] {
+  const auto looks = group.start("folder look", [round, begin, threads, finished, over = group.token()] {
     const auto look_at = [&](size_t i) {
       const std::string& folder = round->folders[i];
       if (!begin(*round, folder, over)) return;
@@ -55,6 +55,7 @@ Folders look_for_a_while(const Folders& folders, const FolderLook& look, size_t 
     for_each_in_parallel(round->folders.size(), look_at, threads);
     finished.cancel();
   });
+  if (!looks) return {};  // then none has answered in time
   for (size_t before = 0;;) {
     const bool in_time = !finished.sleep_for(patience);
     if (in_time && !cancel.cancelled()) group.wait();

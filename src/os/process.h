@@ -27,6 +27,7 @@ struct ProcessCommand {
   std::vector<std::string> arguments;      // without the program's own name
   std::string directory;                   // empty: ours
   std::optional<Environment> environment;  // nothing: ours as it is
+  std::optional<uint64_t> memory = {};     // it, and each that it starts, gets no more
 };
 
 struct ProcessLimits {

@@ -106,7 +106,7 @@ TEST(RunProcess, ManyThreadsLeakNoDescriptors) {
   {
     TaskGroup group;
     for (int thread = 0; thread < 8; ++thread)
-      group.start("run", [&] {
+      (void)group.start("run", [&] {
         for (int i = 0; i < 25; ++i) {
           // The fourth is the one that it reads the folder with.
           const auto result = run_process({.program = "ls", .arguments = {"/proc/self/fd"}}, {}, no_cancel);
@@ -187,11 +187,11 @@ TEST(ChildProcess, IsWrittenToWhileItsOutputIsRead) {
         {.on_output = [&](std::string_view bytes) { output += bytes; }, .takes_input = true});
   }).join();
   TaskGroup group;
-  group.start("wait", [&] { EXPECT_EQ(child->wait(no_cancel), 0); });
+  (void)group.start("wait", [&] { EXPECT_EQ(child->wait(no_cancel), 0); });
   {
     TaskGroup writers;
     for (const char letter : {'a', 'b', 'c', 'd'})
-      writers.start("write", [&, letter] {
+      (void)writers.start("write", [&, letter] {
         std::string line(300'001, letter);
         line.back() = '\n';
         for (int i = 0; i < 5; ++i) EXPECT_TRUE(child->write(line));
@@ -250,7 +250,7 @@ class Screen {
       : child_(*ChildProcess::start(command, {.on_output = [this](std::string_view bytes) { show(bytes); },
                                               .terminal = TerminalSize{.columns = 90, .rows = 30},
                                               .grace = grace})) {
-    task_.start("wait", [this] { end_ = child_.wait(task_.token()); });
+    (void)task_.start("wait", [this] { end_ = child_.wait(task_.token()); });
   }
 
   /// Everything up to this text, which mustn't have been seen before.
@@ -422,8 +422,8 @@ TEST(ChildProcess, DISABLED_Helper) {
        .terminal = TerminalSize{},
        .grace = 1s});
   TaskGroup tasks;
-  tasks.start("wait", [&] { EXPECT_TRUE(hasty.wait(no_cancel)); });
-  tasks.start("wait", [&] { EXPECT_TRUE(terminal.wait(no_cancel)); });
+  (void)tasks.start("wait", [&] { EXPECT_TRUE(hasty.wait(no_cancel)); });
+  (void)tasks.start("wait", [&] { EXPECT_TRUE(terminal.wait(no_cancel)); });
   EXPECT_TRUE(patient.wait(no_cancel));
 }
 

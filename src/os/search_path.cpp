@@ -72,13 +72,16 @@ void learn_search_path(const std::string& shell, TaskGroup& tasks) {
     const std::lock_guard lock(learned().mutex);
     learned().asked = std::chrono::steady_clock::now();
   }
-  tasks.start("ask shell", [shell, &tasks] {
+  const auto asks = tasks.start("ask shell", [shell, &tasks] {
     std::string folders = new_folders(ask_shell(shell, tasks.token()));
     const std::lock_guard lock(learned().mutex);
     learned().folders = std::move(folders);
     learned().asked.reset();
     learned().changed.notify_all();
   });
+  if (asks) return;
+  const std::lock_guard lock(learned().mutex);
+  learned().asked.reset();
 }
 
 void await_search_path(const CancelToken& cancel) {

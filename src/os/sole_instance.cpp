@@ -79,8 +79,8 @@ Result<std::unique_ptr<SoleInstance>> SoleInstance::claim(const std::string& pat
   return std::unique_ptr<SoleInstance>(new SoleInstance(std::move(lock), std::move(listener)));
 }
 
-void SoleInstance::listen(TaskGroup& tasks, std::function<void(LaterStart)> on_start) const {
-  tasks.start("later starts", [this, &tasks, on_start = std::move(on_start)] {
+Result<> SoleInstance::listen(TaskGroup& tasks, std::function<void(LaterStart)> on_start) const {
+  return tasks.start("later starts", [this, &tasks, on_start = std::move(on_start)] {
     const OnCancel wake(tasks.token(), [this] { ::shutdown(listener_.get(), SHUT_RDWR); });
     while (!tasks.token().cancelled())
       if (auto start = next_start(listener_)) on_start(*std::move(start));

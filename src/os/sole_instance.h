@@ -26,7 +26,7 @@ class SoleInstance {
   static Result<std::unique_ptr<SoleInstance>> claim(const std::string& folder, std::string_view message);
 
   /// Has a task call the function for each later start, until its group ends.
-  void listen(TaskGroup& tasks, std::function<void(LaterStart)> on_start) const;
+  Result<> listen(TaskGroup& tasks, std::function<void(LaterStart)> on_start) const;
 
  private:
   SoleInstance(Descriptor lock, Descriptor listener)

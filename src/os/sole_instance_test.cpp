@@ -18,7 +18,7 @@ TEST(SoleInstance, LaterStartsEndOrTakeTheFirstOnesPlace) {
 
   auto listener = std::make_unique<TaskGroup>();
   Queue<std::string> heard;
-  first->listen(*listener, [&](const LaterStart& later) {
+  (void)first->listen(*listener, [&](const LaterStart& later) {
     heard.push(later.message);
     if (later.message != "too late") later.accept();
   });
@@ -29,7 +29,7 @@ TEST(SoleInstance, LaterStartsEndOrTakeTheFirstOnesPlace) {
 
   std::unique_ptr<SoleInstance> next;
   TaskGroup later_start;
-  later_start.start("later start", [&] { next = *SoleInstance::claim(path, "too late"); });
+  (void)later_start.start("later start", [&] { next = *SoleInstance::claim(path, "too late"); });
   EXPECT_EQ(heard.pop(), "too late");
   listener.reset();
   EXPECT_EQ(later_start.running(), 1);

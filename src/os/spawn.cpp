@@ -34,6 +34,7 @@ struct Start {
   bool detached = false;
   std::chrono::milliseconds grace{0};
   EndsWith others = EndsWith::all;
+  std::optional<rlimit> memory;
   int guard = -1;
   pid_t parent = getpid();
   Pipe failure;  // takes the error number; closes by itself when the program runs
@@ -90,6 +91,7 @@ void reset_signals(bool all) {
   }
   reset_signals(terminal >= 0);
   if (open_files_before) setrlimit(RLIMIT_NOFILE, &*open_files_before);
+  if (start.memory) setrlimit(RLIMIT_DATA, &*start.memory);
   const auto becomes = [&](const Descriptor& stream, int number) {
     return dup2(terminal < 0 ? stream.get() : terminal, number) >= 0;
   };
@@ -154,6 +156,15 @@ class Starter {
   Guarded<std::vector<pid_t>> detached_;
 };
 
+/// The process id, or a negative error number.
+pid_t fork_there(const Start& start) {
+  try {
+    return Starter::instance().fork(start);
+  } catch (const std::system_error& error) {  // no thread was left for it
+    return -error.code().value();
+  }
+}
+
 Result<std::string> find_program(const std::string& name, const Environment& environment) {
   if (name.contains('/')) return name;
   const auto path = environment.find("PATH");
@@ -188,6 +199,7 @@ Result<pid_t> start_program(const ProcessCommand& command, Start start) {
   std::vector<std::string> variables;
   for (const auto& [name, value] : environment) variables.push_back(fmt::format("{}={}", name, value));
   start.environment = TRY(pointers_to(variables));
+  if (command.memory) start.memory = rlimit{.rlim_cur = *command.memory, .rlim_max = *command.memory};
   if (!command.directory.empty()) {
     TRY(expect_disk_to_answer(command.directory));
     // Opened here, so that a folder that dies just now holds up this caller only.
@@ -200,7 +212,7 @@ Result<pid_t> start_program(const ProcessCommand& command, Start start) {
     if (!*stream) *stream = TRY(open_null());
   start.failure = TRY(open_pipe());
 
-  const pid_t pid = Starter::instance().fork(start);
+  const pid_t pid = fork_there(start);
   if (pid < 0) return fail_start(command.program, -pid);
   start.failure.writer.close();
   int error = 0;

@@ -80,7 +80,8 @@ StagingFolder::~StagingFolder() {
 void StagingFolder::remove_later() && {
   // It may outlive main. What is left of a folder then goes like what others have abandoned.
   static auto* const removals = new TaskGroup;
-  removals->start("removal", [folder = std::optional(std::move(*this))]() mutable { folder.reset(); });
+  // Without a thread the folder goes here.
+  (void)removals->start("removal", [folder = std::optional(std::move(*this))]() mutable { folder.reset(); });
 }
 
 std::string StagingFolder::operator/(std::string_view name) const {

@@ -67,12 +67,12 @@ bool has_basic_credentials(AppState& state, const http::Request& request) {
   const std::string given = base64_decode(header->substr(scheme.size())).value_or("");
   const std::string right = fmt::format("{}:{}", basic_user, *state.password);
   const LoginAttempt attempt = state.header_throttle.with([&](LoginThrottle& throttle) {
-    return throttle.attempt(request.sender, given, right, std::chrono::steady_clock::now());
+    return throttle.attempt(request, given, right, std::chrono::steady_clock::now());
   });
   if (attempt.outcome == LoginAttempt::Outcome::wrong && attempt.wait == shortest_login_wait)
     log_warn("corvid::auth",
              "Somebody guesses passwords in request headers, and has to wait between them from now on",
-             {{"address", request.sender}});
+             {{"address", attempt.sender}});
   return attempt.outcome == LoginAttempt::Outcome::accepted;
 }
 

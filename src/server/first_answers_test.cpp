@@ -21,9 +21,9 @@ TEST(FirstAnswers, AreGivenToAllWhoAskForTheSame) {
   };
   std::array<std::string, 2> early;
   TaskGroup people;
-  people.start("first", [&] { early[0] = ask("a"); });
+  (void)people.start("first", [&] { early[0] = ask("a"); });
   begun.wait();
-  people.start("second", [&] { early[1] = ask("a"); });
+  (void)people.start("second", [&] { early[1] = ask("a"); });
   const CancelToken gone;
   gone.cancel();
   EXPECT_EQ(answers.get("a", work, gone).status, 503);

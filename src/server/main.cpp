@@ -152,16 +152,16 @@ bool shut_down(http::Server& server, AppState& state) {
 /// The exit status.
 int serve(const Cli& cli) {
   AppState state;
-  if (const auto started = start_services(state, cli); !started) {
+  TaskGroup chores;
+  auto started = start_services(state, cli);
+  if (started && state.idle_timeout > 0ms)
+    started = chores.start("idle sweeps", [&] { sweep_idle_sessions(state, chores.token()); });
+  if (started) started = chores.start("tidy up", [&] { tidy_up(chores.token()); });
+  if (!started) {
     fmt::print(stderr, "Error: {}\n", started.error().message);
     return 1;
   }
   const App app(state);
-  TaskGroup chores;
-  if (state.idle_timeout > 0ms)
-    chores.start("idle sweeps", [&] { sweep_idle_sessions(state, chores.token()); });
-
-  chores.start("tidy up", [&] { tidy_up(chores.token()); });
 
   catch_stop_signals();
   const http::ServerOptions options{
@@ -187,7 +187,8 @@ int serve(const Cli& cli) {
   if (options.host != cli.hostname && cli.hostname != "localhost")
     log_warn("corvid", "--hostname takes addresses; a name stands for this machine alone",
              {{"name", cli.hostname}});
-  chores.start("project roots", [&] { (void)list_sessions(state, Detail::quick, chores.token()); });
+  // The first page that lists them does the same.
+  (void)chores.start("project roots", [&] { (void)list_sessions(state, Detail::quick, chores.token()); });
   // A browser that can't be started is no reason to complain: the address stands in the log.
   if (cli.open) (void)open_on_desktop("http://" + address);
 

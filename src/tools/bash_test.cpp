@@ -111,7 +111,7 @@ TEST_F(BashTool, AnswersWhatWasPrintedBeforeItWasStopped) {
   ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
   CancelToken cancel;
   TaskGroup tasks;
-  tasks.start("stop", [&] {
+  (void)tasks.start("stop", [&] {
     std::ifstream(pipe).get();  // waits for the command
     cancel.cancel();
   });

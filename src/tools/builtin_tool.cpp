@@ -1,5 +1,7 @@
 #include "tools/builtin_tool.h"
 
+#include "os/path.h"
+#include "os/remote_disks.h"
 #include "tools/path.h"
 
 namespace corvid {
@@ -31,8 +33,10 @@ class TableTool final : public AgentTool {
   }
   ToolReach reach(const Json& arguments) const override {
     if (tool_.reach != ToolReach::Kind::changes_file) return {tool_.reach};
-    const std::string path = normalize_tool_path_text(string_member(arguments, "path").value_or(""));
-    return {tool_.reach, context_.env->resolve_path(path, CancelToken::none()).value_or(path)};
+    const std::string text = normalize_tool_path_text(string_member(arguments, "path").value_or(""));
+    const std::string path = context_.env->resolve_path(text, CancelToken::none()).value_or(text);
+    // One file may have several names. A disk that is silent can't tell.
+    return {tool_.reach, expect_disk_to_answer(path) ? absolute_normalized_path(path) : path};
   }
   AgentToolOutcome execute(const std::string&, const Json& arguments, const CancelToken& cancel,
                            const ToolUpdateSink& on_update) const override {

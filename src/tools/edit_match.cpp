@@ -1,5 +1,6 @@
 #include "tools/edit_match.h"
 
+#include <map>
 #include <set>
 
 #include "base/text.h"
@@ -12,7 +13,7 @@ struct PlacedEdit {
   size_t begin;
   size_t end;
   size_t index;  // in the call
-  std::string_view new_text;
+  std::string_view old_text, new_text;
   bool is_loose = false;  // its place is one in the loose form
 };
 
@@ -119,9 +120,11 @@ class CommonText {
     for (const PlacedEdit& edit : edits) {
       if (!edit.is_loose) continue;
       cuts_.insert({edit.begin, edit.end});
-      size_t line = std::ranges::upper_bound(loose_lines_, edit.begin) - loose_lines_.begin() - 1;
-      do touched[line] = true;
-      while (loose_lines_[++line] < edit.end);
+      const auto line = std::ranges::upper_bound(loose_lines_, edit.begin) - loose_lines_.begin() - 1;
+      const size_t breaks = std::ranges::count(edit.old_text, '\n');
+      std::fill_n(touched.begin() + line, breaks + !edit.old_text.ends_with('\n'), true);
+      if (loose[edit.begin] == '\n')
+        breaks_.emplace(edit.begin, count_chars(edit.old_text.substr(0, edit.old_text.find('\n'))));
     }
     for (size_t line = 0; line + 1 < lines_.size(); ++line)
       if (touched[line])
@@ -164,6 +167,11 @@ class CommonText {
       at += piece.size();
       loose += plain.size();
     }
+    if (const auto match = breaks_.find(loose_end); match != breaks_.end()) {
+      const std::string_view blanks = content_.substr(at, end - at);
+      const size_t count = count_chars(blanks);
+      add(at, loose_end, first_chars(blanks, count - std::min(count, match->second)));
+    }
     if (has_break) add(end, loose_end, "\n");
   }
 
@@ -177,6 +185,9 @@ class CommonText {
   const std::string_view content_;
   const std::vector<size_t> lines_, loose_lines_;
   std::set<size_t> cuts_;  // where loose matches begin and end, in the loose form
+  // Where loose matches begin with a line break, and how many of the blanks before it they replace. What
+  // others there are no longer stand at the end of a line, and stay.
+  std::map<size_t, size_t> breaks_;
   std::vector<Stretch> stretches_;
   std::string text_;
 };
@@ -225,8 +236,15 @@ FsResult<PlacedEdit> Editing::place(size_t index) const {
   size_t begin = find_text(content_, old_text), size = old_text.size();
   const bool is_loose = begin == std::string::npos;
   if (is_loose && !loose_text.empty()) {
-    begin = find_text(loose_content_, loose_text);
-    size = loose_text.size();
+    // The blanks at its end, kept by a sign behind them, are part of it unless a line of the file ends there.
+    std::string whole_text = to_loose_form(old_text + '|');
+    whole_text.pop_back();
+    begin = find_text(loose_content_, whole_text);
+    size = whole_text.size();
+    if (begin == std::string::npos) {
+      begin = find_text(loose_content_, loose_text);
+      size = loose_text.size();
+    }
   }
   if (begin == std::string::npos)
     return refuse(fmt::format("Could not find {} in {}. The old text must match exactly including all "
@@ -241,7 +259,7 @@ FsResult<PlacedEdit> Editing::place(size_t index) const {
         "Found {} occurrences of {} in {}. The text must be unique \u2014 include more "
         "surrounding context to disambiguate.{}",
         places.count, alone() ? "the text" : name(index), path_, list_places(content_, searched, places)));
-  return PlacedEdit{begin, begin + size, index, edits_[index].new_text, is_loose};
+  return PlacedEdit{begin, begin + size, index, old_text, edits_[index].new_text, is_loose};
 }
 
 FsResult<std::string> Editing::replace_loosely(std::vector<PlacedEdit> placed) const {

@@ -2,6 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <random>
+
+#include "base/text.h"
+
 namespace corvid {
 namespace {
 
@@ -33,12 +37,70 @@ TEST(ApplyEdits, KeepsWhatStandsBesideALooseMatch) {
       // What a match cuts in two can't stay as it was. Two may share it.
       {"\u00BD cup, \u00BD", {{"2 cup", "3 cups"}}, "1\u20443 cups, \u00BD"},
       {"a\u00BDb", {{"a1", "A"}, {"2b", "B"}}, "A\u2044B"},
+      // Blanks at the old text's end are replaced with it, and stay where only the file has them.
+      {"    foo()  \n    bar()\n", {{"foo()\n    ", "baz()\n    "}}, "    baz()\n    bar()\n"},
+      {"it\u2019s fine", {{"it's ", "it is "}}, "it is fine"},
+      {"a, \n\u2018b\u2019", {{"\n'b'", "b"}}, "a, b"},
       // Signs that belong to the letter before them; exact matches that end in the blanks that go.
       {"e\u0301 \u2018e\u0301\u2019 x \t\ny", {{"'\u00E9'", "f"}, {"x \t\n", "X\n"}}, "e\u0301 f X\ny"},
   };
   for (const auto& [content, edits, edited] : cases) EXPECT_EQ(edit(content, edits), edited);
   EXPECT_THAT(edit("a\u00BDb", {{"\u00BDb", "B"}, {"a1", "A"}}),
               testing::HasSubstr("edits[1] and edits[0] overlap"));
+}
+
+std::string without_end_blanks(std::string_view text) {
+  std::string result;
+  for (const std::string_view line : split(text, '\n')) result.append(trim_end(line)) += '\n';
+  return result;
+}
+
+TEST(ApplyEdits, ChangesNothingBesideTenThousandRandomTexts) {
+  const std::vector<std::vector<std::string>> signs{{" ", "\u00A0", "\u2003", "\u3000"},
+                                                    {"'", "\u2018", "\u2019"},
+                                                    {"\"", "\u201C", "\u201D"},
+                                                    {"-", "\u2013", "\u2014", "\u2212"},
+                                                    {"\t"},
+                                                    {"\n", " \n"}};
+  std::mt19937 random(1);
+  const auto one_of = [&](const auto& list) { return list[random() % list.size()]; };
+  size_t exact = 0, loose = 0;
+  while (exact + loose < 10000) {
+    // As in the file, and as a model remembers it.
+    std::vector<std::pair<std::string, std::string>> pieces;
+    for (char letter = 'a'; letter <= 'j'; ++letter) {
+      for (size_t count = random() % 5; count > 0; --count) {
+        const auto& look_alikes = one_of(signs);
+        const std::string sign = look_alikes.back() == " \n" ? "\n" : one_of(look_alikes);
+        pieces.emplace_back(sign, random() % 4 == 0 ? one_of(look_alikes) : sign);
+      }
+      pieces.emplace_back(std::string(1, letter), std::string(1, letter));
+    }
+    const size_t begin = random() % pieces.size(),
+                 size = 1 + random() % std::min<size_t>(8, pieces.size() - begin);
+    std::string before, there, old_text, after;
+    for (size_t i = 0; i < pieces.size(); ++i) {
+      const auto& [written, remembered] = pieces[i];
+      (i < begin ? before : i < begin + size ? there : after) += written;
+      // More blanks at its start would belong to what stands before.
+      if (i >= begin && i < begin + size)
+        old_text += written == "\n" && trim(old_text).empty() ? written : remembered;
+    }
+    if (after.starts_with('\n') && random() % 4 == 0) old_text += ' ';
+    if (old_text.find_first_of("abcdefghij") == std::string::npos) continue;  // may stand elsewhere as well
+    const std::string content = before + there + after, expected = before + "<new> " + after;
+    const std::string edited = edit(content, {{old_text, "<new> "}});
+    if (content.find(old_text) != std::string::npos) {
+      ++exact;
+      ASSERT_EQ(edited, expected);
+    } else {
+      ++loose;
+      // The lines that it touches lose the blanks at their end.
+      ASSERT_EQ(without_end_blanks(edited), without_end_blanks(expected)) << Json(content) << Json(old_text);
+      ASSERT_LE(edited.size(), expected.size()) << Json(content) << Json(old_text);
+    }
+  }
+  EXPECT_GT(std::min(exact, loose), 3000);
 }
 
 TEST(ApplyEdits, RefusesWhatIsNotClear) {

@@ -69,7 +69,7 @@ TEST_F(EditTool, NoEditIsLost) {
   {
     TaskGroup tasks;
     for (int i = 0; i < 20; ++i)
-      tasks.start("edit", [&, i] {
+      (void)tasks.start("edit", [&, i] {
         const std::string path = i % 2 ? folder / "link" : folder / "f";
         (i % 2 ? other : *this)
             .call(edit_tool, fmt::format(R"({{"path":"{}","oldText":"<{}>","newText":"done"}})", path, i));

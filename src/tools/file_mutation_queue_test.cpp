@@ -23,14 +23,14 @@ TEST(FileMutationQueue, OneFileOneTurnUnderAnyName) {
   Queue<std::string> answers;
   TaskGroup tasks;
   for (const char* name : {"new", "same/new", "dangling"})
-    tasks.start("turn", [&, path = folder / name] {
+    (void)tasks.start("turn", [&, path = folder / name] {
       const auto result = take_file_turn(path, cancel);
       answers.push(result ? "taken" : result.error().text());
     });
   cancel.cancel();
   for (int i = 0; i < 3; ++i) EXPECT_EQ(answers.pop(), "aborted: Operation aborted");
 
-  tasks.start("next", [&] { answers.push(take_file_turn(folder / "new", none) ? "taken" : "failed"); });
+  (void)tasks.start("next", [&] { answers.push(take_file_turn(folder / "new", none) ? "taken" : "failed"); });
   turn.reset();
   EXPECT_EQ(answers.pop(), "taken");
 }
@@ -41,7 +41,7 @@ TEST(FileMutationQueue, ChangesDoNotOverlap) {
   {
     TaskGroup tasks;
     for (int task = 0; task < 8; ++task)
-      tasks.start("change", [&] {
+      (void)tasks.start("change", [&] {
         for (int i = 0; i < 200; ++i) {
           const auto turn = take_file_turn(folder / "file", CancelToken::none());
           ++changes;

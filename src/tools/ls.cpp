@@ -15,10 +15,10 @@ AgentToolOutcome run_ls(const ExecutionToolContext& context, const Json& argumen
   const HarnessEnv& env = *context.env;
   const std::string path = TRY(resolve_tool_path(env, input.path.value_or("."), cancel));
   if (!TRY(env.path_exists(path, cancel))) return tool_failure("Path not found: " + to_utf8(path));
-  auto listed = env.list_dir(path, cancel);
-  if (!listed && listed.error().kind == ErrorKind::not_directory)
+  // Only the session's own folder may be a link.
+  if (path != TRY(env.resolve_path(".", cancel)) && TRY(env.stat_path(path, cancel)).kind != FileKind::folder)
     return tool_failure("Not a directory: " + to_utf8(path));
-  auto entries = TRY(std::move(listed));
+  auto entries = TRY(env.list_dir(path, cancel));
   if (entries.empty()) return text_result("(empty directory)");
 
   sort_by_name(entries, NameOrder::ignoring_case);

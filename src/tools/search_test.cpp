@@ -227,12 +227,14 @@ TEST_F(Search, LsListsOneFolder) {
       {R"({"path": "empty"})", "(empty directory)"},
       {R"({"limit": 0})", ".a\n\n[1 entries limit reached. Use limit=2 for more]"},
       {R"({"path": "B"})", "tool error: Not a directory: " + folder / "B"},
-      {R"({"path": "Link"})", "x"},
+      {R"({"path": "Link"})", "tool error: Not a directory: " + folder / "Link"},
       {R"({"path": "none"})", "tool error: Path not found: " + folder / "none"},
       {R"({"path": "/proc/.."})",
        "tool error: permission_denied: path is outside the allowed roots (path: /)"},
   };
   for (const auto& [arguments, text] : cases) EXPECT_EQ(call(ls_tool, arguments), text) << arguments;
+  context.env = std::make_shared<HarnessEnv>(folder / "Link", roots);
+  EXPECT_EQ(call(ls_tool, "{}"), "x");
 }
 
 TEST_F(Search, GoesNowhereItShouldNot) {
@@ -263,7 +265,7 @@ TEST_F(Search, WhatWasStoppedIsNoAnswer) {
   for (int i = 0; i < 20; ++i) {
     const CancelToken cancel;
     TaskGroup stopper;
-    stopper.start("stopper", [&] {
+    (void)stopper.start("stopper", [&] {
       for (int turn = 0; turn < i * 20; ++turn) std::this_thread::yield();
       cancel.cancel();
     });

@@ -27,5 +27,16 @@ TEST(WriteTool, WritesExactlyWhatItIsGiven) {
             "tool error: aborted: operation aborted (path: x)");
 }
 
+// So that calls that name it differently keep their order.
+TEST(WriteTool, ReachesOneFileUnderAnyName) {
+  ToolFixture project;
+  ASSERT_TRUE(create_folders(project.folder / "real"));
+  project.folder.link("real", "link");
+  const SharedTool tool = new_builtin_tool(write_tool, project.context);
+  const auto reached = [&](const char* path) { return tool->reach({{"path", path}}).file; };
+  EXPECT_EQ(reached("link/new.txt"), project.folder / "real/new.txt");
+  EXPECT_EQ(reached("@real/../link/new.txt"), project.folder / "real/new.txt");
+}
+
 }  // namespace
 }  // namespace corvid

@@ -58,6 +58,15 @@ TEST_F(AgentsTest, HoldToWhatWasChosenWhileTheyWorked) {
   EXPECT_EQ(sessions.backend_kind(session), AgentBackendKind::quick);
 }
 
+TEST_F(AgentsTest, KeepALevelWhereAnotherModelIsChosen) {
+  const auto agent = backend();
+  command({{"type", "set_thinking_level"}, {"level", "high"}});
+  command({{"type", "navigate_tree"}, {"targetId", ""}});
+  command({{"type", "set_model"}, {"provider", "scripted"}, {"modelId", "a-model"}});
+  sessions.remove("s");
+  EXPECT_EQ(command({{"type", "get_state"}}).at("thinkingLevel"), "high");
+}
+
 TEST_F(AgentsTest, TakeTurnsWithAnotherProgram) {
   workshop.script.set_last_answer(ModelReply{{Say{"Yes."}}});
   const auto agent = backend();

@@ -131,6 +131,17 @@ TEST_F(AgentsTest, GetLateToolsWhenARunNeedsThem) {
   EXPECT_THAT(run(), ElementsAre("late_roll"));
 }
 
+TEST_F(AgentsTest, KeepWhatPeopleRanWhileTheyWereGettingReady) {
+  sessions.tool_sources().add(std::make_unique<LateSource>(std::make_shared<LateSource::Gate>()));
+  const auto agent = backend();
+  auto page = sessions.events("s")->subscribe();
+  command(prompt("Play.").get_object());
+  wait_for_event(page, "message_end");
+  command({{"type", "bash"}, {"command", "echo mark"}});
+  sessions.remove("s");
+  EXPECT_THAT(read_file(agent->place().file).value(), HasSubstr(R"("output":"mark\n")"));
+}
+
 // A prompt that was accepted runs, whatever the program itself has to say in that moment.
 TEST_F(AgentsTest, LoseNoPromptToMessagesOfTheProgram) {
   workshop.script.set_last_answer(ModelReply{{Say{"Yes."}}});

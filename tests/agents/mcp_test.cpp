@@ -277,7 +277,7 @@ TEST_F(McpTest, ALoginOutlivesItsFirstToken) {
       return {.steps = {R"({"access_token": "second", "expires_in": 9223372036854775807})"}};
     if (request.body.contains("&code=the+code&"))
       return {.steps = {R"({"access_token": "first", "refresh_token": "r", "expires_in": 1})"}};
-    return {.status = 400, .steps = {R"({"error":"invalid_grant"})"}};
+    return {.status = 400, .steps = {R"({ "error": "invalid_grant" })"}};
   });
   const ModelServer server([&](const RecordedRequest& request) -> Reply {
     if (request.target == "/.well-known/oauth-protected-resource")

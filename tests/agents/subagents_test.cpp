@@ -54,6 +54,24 @@ TEST_F(SubagentsTest, TellTheirParentOnceAndStayInTheirFiles) {
   EXPECT_EQ(format_subagent_result_text(stored), format_subagent_result_text(record));
   EXPECT_EQ(stored.task, "Look there");
   EXPECT_EQ(stored.parent_session_id, "s");
+  std::vector<std::string> statuses;
+  auto file = SessionReader::open(record.session_path).value();
+  while (const Json* note = file.next("corvid:subagent-status").value())
+    statuses.emplace_back(note->at("data").at("status").get_string());
+  EXPECT_THAT(statuses, ElementsAre("queued", "running", "running", "completed"));
+}
+
+TEST_F(SubagentsTest, FailWhereAnotherProgramWorksWhenTheirTurnComes) {
+  subagents.set_max_concurrent(1);
+  workshop.script.set_last_answer(ModelReply{{Silence{}}});
+  const SubagentRecord first = start("One"), second = start("Two");
+  ASSERT_TRUE(workshop.model.request(0));
+  {
+    const auto elsewhere = FileClaim::take(second.session_path, 0s, CancelToken::none()).value();
+    sessions.find(first.session_id)->run_command({{"type", "abort"}}).value();
+    EXPECT_EQ(end_of(second).error, "This session is open in another corvid");
+  }
+  EXPECT_FALSE(sessions.find(second.session_id)->busy());
 }
 
 TEST_F(SubagentsTest, WaitInLineAndEndWithOneStop) {
@@ -195,10 +213,10 @@ TEST(SubagentSlots, GoToWhoHasWaitedLongest) {
   const CancelToken stop;
   std::atomic<int> got = 0;
   TaskGroup waiting;
-  waiting.start("stopped", [&] { got += slots.take("a", stop) ? 100 : 0; });
+  (void)waiting.start("stopped", [&] { got += slots.take("a", stop) ? 100 : 0; });
   stop.cancel();
   waiting.wait();
-  waiting.start("waits", [&] { got += slots.take("a", CancelToken::none()) ? 1 : 0; });
+  (void)waiting.start("waits", [&] { got += slots.take("a", CancelToken::none()) ? 1 : 0; });
   slots.give_back("a");
   waiting.wait();
   EXPECT_EQ(got, 1);

@@ -13,6 +13,7 @@ test('what an extension of the engine asks is answered on the page, also after a
   const steps = [
     { answer: {} },
     { ask: { method: 'confirm', title: 'Delete it?' } },
+    { ask: { method: 'confirm', title: 'The database too?' } },
     { ask: { method: 'input', title: 'Which name?' } },
     { say: 'It is done.' },
   ];
@@ -31,7 +32,17 @@ test('what an extension of the engine asks is answered on the page, also after a
   await bench.begin('Clean up.');
   await see('Delete it?');
   await page.reload();
-  await page.getByRole('form', { name: 'Delete it?' }).getByRole('button', { name: 'Yes' }).click();
+  // The second half of a double click, and a second Enter, come before anyone has read the next question.
+  await bench.message.fill('Not yet');
+  await page.getByRole('form', { name: 'Delete it?' }).getByRole('button', { name: 'Yes' }).press('Enter');
+  const next = page.getByRole('form', { name: 'The database too?' });
+  const { x, y } = await next.getByRole('button', { name: 'Yes' }).boundingBox();
+  await page.keyboard.press('Enter');
+  await page.mouse.move(x + 5, y + 5);
+  for (const half of ['down', 'up']) await page.mouse[half]({ clickCount: 2 });
+  await next.getByRole('button', { name: 'No' }).click();
+  assert.equal(await bench.message.inputValue(), 'Not yet');
+  await bench.message.fill('');
   await page.getByRole('textbox', { name: 'Which name?' }).fill('new');
   await page.getByRole('textbox', { name: 'Which name?' }).press('Enter');
   await see('It is done.');

@@ -56,8 +56,12 @@ test('settings show what is stored, and keep what is typed beside them', async (
   await page.getByRole('checkbox', { name: 'read' }).click();
   await held.arrived;
   await page.getByRole('checkbox', { name: 'bash' }).click();
+  const areOff = async () => {
+    for (const name of ['read', 'bash']) await page.getByRole('checkbox', { name, checked: false }).waitFor();
+  };
+  await areOff();
   held.release();
-  for (const name of ['read', 'bash']) await page.getByRole('checkbox', { name, checked: false }).waitFor();
+  await areOff();
   const most = page.getByLabel('Running at once, at most');
   await most.fill('7');
   const [stored] = await Promise.all([page.waitForResponse('**/api/subagents/settings'), most.press('Enter')]);
@@ -71,7 +75,7 @@ test('settings show what is stored, and keep what is typed beside them', async (
   }
   await press('Add a server');
   await page.getByLabel('Name', { exact: true }).fill('scripted');
-  await page.getByLabel('Address').fill(bench.modelUrl + '/v1');
+  await page.getByLabel('Address').fill(bench.modelUrl.replace('http://', '') + '/v1');
   await press('Add a key');
   await page.getByLabel('API key', { exact: true }).fill('a-new-key');
   await page.getByLabel('API key', { exact: true }).press('Enter');
@@ -97,7 +101,7 @@ test('what a project has of its own is used once somebody wants it', async (t) =
   await talkAndOpenServers(bench);
   await press('Add an MCP server');
   await page.waitForFunction(() => document.activeElement.matches('textarea'));
-  await page.getByRole('textbox', { name: 'Its command' }).fill('no-such-birds');
+  await page.getByRole('textbox', { name: 'Its command' }).fill('no-such-birds --api-key a-secret');
   await page.getByRole('checkbox', { name: 'Only in project' }).first().click();
   await press('Add');
   await page.getByRole('checkbox', { name: 'project and all folders below it', checked: false }).waitFor();
@@ -106,6 +110,99 @@ test('what a project has of its own is used once somebody wants it', async (t) =
   await press('Use them');
   await page.getByRole('button', { name: 'Use them' }).waitFor({ state: 'detached' });
   assert.deepEqual(JSON.parse(readFileSync(join(agent, 'trust.json'), 'utf8')), { [bench.project]: true });
+  assert.deepEqual(bench.faults, []);
+});
+
+test('the settings of a project stay with it, and a form with whoever types on', async (t) => {
+  const prepare = ({ agent, project }) => {
+    for (const name of ['theirs', 'ours']) {
+      mkdirSync(join(project, name));
+      writeSession({ agent, project: join(project, name) }, name, [{ role: 'user', content: `In ${name}` }]);
+    }
+  };
+  const bench = await openWorkbench({ prepare });
+  t.after(bench.close);
+  const { page, see, press } = bench;
+  await page.goto(bench.url + 'sessions/theirs');
+  await page.getByRole('article').getByText('In theirs').waitFor();
+  await page.getByRole('heading', { name: 'ours' }).hover();
+  await page.getByRole('link', { name: 'Settings of ours' }).click();
+  await page.getByRole('link', { name: 'Servers and skills' }).click();
+  await press('Add an MCP server');
+  const entry = page.getByRole('textbox', { name: 'Its command' });
+  await entry.fill('first-birds');
+  await page.getByRole('checkbox', { name: 'Only in ours' }).first().check();
+  const held = await holdFirst(page, 'POST', '**/api/mcp*', { answer: true });
+  await press('Add');
+  await held.arrived;
+  await entry.fill('second-birds');
+  held.release();
+  await page.getByRole('checkbox', { name: 'first-birds' }).waitFor();
+  assert.equal(await entry.inputValue(), 'second-birds');
+
+  // What is opened while nobody answers shows once somebody does.
+  await bench.stop();
+  await page.getByRole('link', { name: 'Agent', exact: true }).click();
+  await see('The connection to corvid is lost.');
+  await bench.restart();
+  await page.getByRole('checkbox', { name: 'bash' }).waitFor();
+  assert.deepEqual(bench.faults, []);
+});
+
+test('whoever goes on stays there, and what they began is done', async (t) => {
+  const names = ['wren', 'crane'];
+  const prepare = (places) => names.forEach((name) => writeSession(places, name, [{ role: 'user', content: name }]));
+  const bench = await openWorkbench({ prepare });
+  t.after(bench.close);
+  const { page, ask, see, press, message } = bench;
+  const list = page.getByRole('navigation', { name: 'Sessions' });
+  const row = (name) => list.getByRole('listitem').filter({ hasText: name });
+  const act = async (name, action) => {
+    await row(name).hover();
+    await row(name).getByRole('button', { name: 'Actions' }).click();
+    await press(action);
+  };
+  const open = async (name) => {
+    await row(name).getByRole('link').click();
+    await page.getByRole('article').getByText(name).waitFor();
+  };
+
+  await page.goto(bench.url);
+  await open('wren');
+  await page.getByRole('article').hover();
+  let held = await holdFirst(page, 'POST', '**/api/sessions/*/fork');
+  await press('New session from here');
+  await held.arrived;
+  await open('crane');
+  await page.keyboard.type('Sing');
+  held.release();
+  await becomes(() => row('wren').count(), 2);
+  assert.match(page.url(), /crane$/);
+  assert.equal(await message.inputValue(), 'Sing');
+
+  held = await holdFirst(page, 'POST', '**/api/sessions/ui-state');
+  await act('crane', 'Pin');
+  await held.arrived;
+  await act('crane', 'Rename');
+  await page.getByRole('textbox', { name: 'Rename' }).fill('A tall');
+  held.release();
+  await row('crane').waitFor({ state: 'detached' });
+  await page.keyboard.type(' bird');
+  await page.keyboard.press('Enter');
+  await row('A tall bird').waitFor();
+
+  // "Stop" comes where "Send" was: the second half of a double click isn't meant for it.
+  await ask('/script', { parts: [{ say: 'It sings' }, { wait: 'told' }, { say: ' at dawn.' }] });
+  await page.getByRole('link', { name: 'New session', exact: true }).click();
+  await page.getByLabel('Folder').fill(bench.project);
+  await message.fill('Sing');
+  await press('Send');
+  await see('It sings');
+  const { x, y } = await page.getByRole('button', { name: 'Stop' }).boundingBox();
+  await page.mouse.move(x + 5, y + 5);
+  for (const half of ['down', 'up']) await page.mouse[half]({ clickCount: 2 });
+  await ask('/open/told');
+  await see('It sings at dawn.');
   assert.deepEqual(bench.faults, []);
 });
 
@@ -266,13 +363,24 @@ test('the folder that was opened last shows, and the keyboard stays in the list'
   await press('b');
   const shown = page.locator('code');
   await shown.getByText(join(bench.project, 'b')).waitFor();
-  assert.match(await focused(page), /Parent folder/);
+  await becomes(() => focused(page), '↑ Parent folder');
   const late = page.waitForResponse((response) => response.url().endsWith('a'));
   held.release();
   await (await late).finished();
   await becomes(() => shown.textContent(), join(bench.project, 'b'));
   await press('Use this folder');
   assert.equal(await page.evaluate(() => document.activeElement.value), join(bench.project, 'b'));
+
+  // Nobody has to wait for the folders in a folder to use it.
+  await press('Browse');
+  const slow = await holdFirst(page, 'GET', '**/api/cwd/browse*', { answer: true });
+  await press('↑ Parent folder');
+  await slow.arrived;
+  await press('Use this folder');
+  assert.equal(await page.getByLabel('Folder').inputValue(), bench.project);
+  slow.release();
+  await page.unrouteAll({ behavior: 'wait' });
+  await becomes(() => page.getByRole('button', { name: 'Use this folder' }).count(), 0);
 
   // One click leads back to a project that somebody has worked in.
   await page.getByRole('group', { name: 'Recent projects' }).getByRole('button', { name: 'theirs' }).click();

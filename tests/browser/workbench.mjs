@@ -35,6 +35,19 @@ export async function becomes(read, expected, message) {
   assert.deepEqual(value, expected, message);
 }
 
+/** Holds the answers to some requests back until they are let go. */
+export async function hold(page, url, isMeant = () => true) {
+  let letGo;
+  const gate = new Promise((resolve) => (letGo = resolve));
+  await page.route(url, async (route) => {
+    if (!isMeant(route.request())) return route.fallback();
+    const response = await route.fetch();
+    await gate;
+    await route.fulfill({ response });
+  });
+  return letGo;
+}
+
 /** Starts one of our programs and returns what it says where a line matches. */
 async function start(program, options, pattern, home, environment) {
   const child = spawn(programPath(program), options, {

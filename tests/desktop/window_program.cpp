@@ -32,7 +32,7 @@ class Background {
             ChildProcess::start(command, {.on_output = [this](std::string_view bytes) { lines_.add(bytes); },
                                           .left_running = LeftRunning::kept})
                 .value()) {
-    tasks_.start("program", [this] {
+    (void)tasks_.start("program", [this] {
       if (const auto code = process_.wait(tasks_.token())) exit_code_.set(*code);
       exit_code_.abandon();
       first_line_.abandon();

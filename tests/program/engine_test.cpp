@@ -93,7 +93,7 @@ TEST(Engine, GoesOnInTheSameConversationAfterItsEngineDied) {
   Answer waiting;
   {
     TaskGroup client;
-    client.start("client", [&] { waiting = program.post(url, {{"type", "get_tools"}}); });
+    (void)client.start("client", [&] { waiting = program.post(url, {{"type", "get_tools"}}); });
     page.event("asked");
     workshop.tell("");
     workshop.let("death");
@@ -158,8 +158,8 @@ TEST(Engine, IsWokenOnceByCommandsThatComeTogether) {
   {
     TaskGroup clients;
     for (Answer& answer : answers)
-      clients.start("client",
-                    [&] { answer = program.post("/api/agent/" + session, {{"type", "get_state"}}); });
+      (void)clients.start("client",
+                          [&] { answer = program.post("/api/agent/" + session, {{"type", "get_state"}}); });
     workshop.let("morning");
   }
   for (const Answer& answer : answers) EXPECT_THAT(answer.body, HasSubstr(session));
@@ -239,26 +239,33 @@ TEST(Engine, IsFollowedToASessionWhoseFileComesLater) {
             R"({"sessionId":"later","session":null})");
 }
 
-TEST(Engine, MayWriteAQuestionAfterItHasToldOfIt) {
+TEST(Engine, MayWriteQuestionsAfterItHasToldOfThem) {
   const EngineWorkshop workshop;
-  const Json question{
-      {"role", "user"}, {"content", {{{"type", "text"}, {"text", "Why?"}}}}, {"timestamp", 5}};
-  workshop.tell(R"({"at": "prompt", "do": [{"usual": true}]}, {"at": "prompt", "do": [{"answer": {}},
-      {"send": {"type": "message_end", "message": )" +
-                write_json(question) + R"(}}, {"wait": "told"},
-      {"shell": "tee -a ../agent/sessions/*/* < ../entry > ../copy"}, {"wait": "never"}]})");
-  const Json entry{{"type", "message"}, {"id", "late"}, {"message", question}};
-  write_file(workshop.folder / "entry", write_json(entry) + "\n").value();
+  const auto question = [](int time) {
+    return Json{{"role", "user"}, {"content", {{{"type", "text"}, {"text", "Go on"}}}}, {"timestamp", time}};
+  };
+  const auto told = [&](int time) {
+    return write_json({{"send", {{"type", "message_end"}, {"message", question(time)}}}});
+  };
+  workshop.tell(R"({"at": "prompt", "do": [{"usual": true}]}, {"at": "prompt", "do": [{"answer": {}}, )" +
+                told(5) + "," + told(6) + R"(, {"wait": "told"},
+      {"shell": "tee -a ../agent/sessions/*/* < ../entries > ../copy"}, {"wait": "never"}]})");
+  // The first one is stored with another time.
+  std::string entries;
+  for (const auto& [id, time] : {std::pair("first", 1), {"second", 6}})
+    entries += write_json({{"type", "message"}, {"id", id}, {"message", question(time)}}) + "\n";
+  write_file(workshop.folder / "entries", entries).value();
   const Program program(workshop.program());
   const std::string session = new_session(program, workshop, "rpc");
   StreamClient page(program);
   page.subscribe("agent:" + session);
-  program.post("/api/agent/" + session, prompt("Why?"));
+  program.post("/api/agent/" + session, prompt("Go on"));
   page.event("prompt_done");
-  program.post("/api/agent/" + session, prompt("Why?"));  // in the same words
+  program.post("/api/agent/" + session, prompt("Go on"));  // in the same words
   page.event("message_end");
   workshop.let("told");
-  EXPECT_EQ(page.event("user_message_entry").at("entryId"), "late");
+  EXPECT_EQ(page.event("user_message_entry").at("entryId"), "first");
+  EXPECT_EQ(page.event("user_message_entry").at("entryId"), "second");
 }
 
 TEST(Engine, AsksTheUserUntilSomeoneAnswers) {
@@ -316,7 +323,7 @@ TEST(Engine, TakesTurnsWithTheNativeAgentWhilePromptsArrive) {
   std::atomic<size_t> asked = 0;
   {
     TaskGroup person;
-    person.start("person", [&] {
+    (void)person.start("person", [&] {
       for (; !person.token().cancelled(); ++asked) {
         const Answer answer = program.post(url, prompt(fmt::format("Question {}.", asked.load())));
         EXPECT_EQ(answer.status, 200) << answer.body;
@@ -362,7 +369,7 @@ TEST(Engine, KeepsNobodyWaitingWhileItHangsAtItsStart) {
   const Program program(workshop.program());
   TaskGroup client;
   Answer waiting;
-  client.start("client", [&] { waiting = program.post("/api/agent/" + session, prompt("Hello?")); });
+  (void)client.start("client", [&] { waiting = program.post("/api/agent/" + session, prompt("Hello?")); });
   while (program.get("/api/agent/" + session).json().at("running") == Json(false)) {
   }
   const std::string other = new_session(program, workshop);

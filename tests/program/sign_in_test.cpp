@@ -111,7 +111,7 @@ TEST_F(SignInTest, OutlastsTheConnectionOfItsPageAndItsFirstToken) {
   std::vector<std::string> texts(5);
   TaskGroup conversations;
   for (std::string& text : texts)
-    conversations.start("conversation", [&] { text = ask_model(program, "anthropic"); });
+    (void)conversations.start("conversation", [&] { text = ask_model(program, "anthropic"); });
   services.renewal.open();
   conversations.wait();
   EXPECT_THAT(texts, testing::Each("\"Hello\""));

@@ -24,7 +24,7 @@ class SilentDisk {
         fmt::format("fd={},rootmode=40000,user_id={},group_id={}", requests_.get(), getuid(), getgid());
     create_folder(path_).value();
     mounted_ = mount("silent", path_.c_str(), "fuse", MS_NOSUID | MS_NODEV, options.c_str()) == 0;
-    if (mounted_) answers_.start("silent disk", [this] { answer(); });
+    if (mounted_) (void)answers_.start("silent disk", [this] { answer(); });
   }
   ~SilentDisk() {
     if (mounted_) umount2(path_.c_str(), MNT_FORCE | MNT_DETACH);

@@ -24,7 +24,7 @@ TEST(Stop, SaysGoodbyeToPagesAndIsGone) {
   auto page = std::make_unique<StreamClient>(program);
   page->next("ready");
   TaskGroup browser;
-  browser.start("page", [&] {
+  (void)browser.start("page", [&] {
     EXPECT_EQ(write_json(page->next()), R"({"op":"bye","reason":"shutdown"})");
     EXPECT_TRUE(page->next().is_null());
     page.reset();

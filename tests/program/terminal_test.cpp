@@ -79,7 +79,7 @@ TEST(Terminals, PagesThatComeAndGoShowTheSame) {
   TaskGroup pages;
   const std::string expected = lines_up_to(20'000) + "end\r\n";
   for (int page = 0; page < 4; ++page)
-    pages.start("page", [&] {
+    (void)pages.start("page", [&] {
       TerminalPage one(program);
       for (int line = 4000; line < 20'000; line += 4000) {
         one.read_until(fmt::format("line {}\r\n", line));

@@ -107,7 +107,10 @@ constexpr server::ChannelKind quiet_kinds[] = {
 /// Does at once what would run beside the connection.
 struct PlainSocket final : http::WebSocketHandler::Socket {
   void wake() override {}
-  void start(const char* /*name*/, std::move_only_function<void()> work) override { work(); }
+  Result<> start(const char* /*name*/, std::move_only_function<void()> work) override {
+    work();
+    return {};
+  }
 };
 
 void read_stream_frames(std::string_view input) {

@@ -206,7 +206,7 @@ struct ModelServer::Impl {
     if (state.listener) return;
     state.listener = bind_port(port);
     if (listen(state.listener->get(), SOMAXCONN) != 0) throw std::runtime_error(std::strerror(errno));
-    tasks.start("model server", [this, listener = state.listener] { accept_on(listener); });
+    (void)tasks.start("model server", [this, listener = state.listener] { accept_on(listener); });
   }
 
   void stop_listening() {
@@ -224,7 +224,7 @@ struct ModelServer::Impl {
       if (state.stopping) return;
       const size_t number = state.connections.size();
       state.connections.push_back(connection);
-      tasks.start("model reply", [this, connection, number] { serve(connection, number); });
+      (void)tasks.start("model reply", [this, connection, number] { serve(connection, number); });
     }
   }
 

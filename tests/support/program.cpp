@@ -88,7 +88,7 @@ void Program::Impl::start(const ProgramOptions& options) {
   process = ChildProcess::start(
                 command, {.on_output = keep_and_read, .on_errors = keep, .left_running = LeftRunning::kept})
                 .value();
-  tasks.start("program", [this, listens] {
+  (void)tasks.start("program", [this, listens] {
     if (const auto code = process->wait(tasks.token())) exit_code.set(*code);
     exit_code.abandon();
     listens.abandon();

@@ -128,8 +128,18 @@ class SessionStore {
     await this.refresh();
   }
 
-  async mark(id: string, marks: { pinned?: boolean; archived?: boolean }): Promise<void> {
-    await this.arrange(api.arrange('set', { ids: [id], ...marks }));
+  /** Its row moves at once, and not when somebody has opened its menu again. */
+  async mark(id: string, mark: 'pinned' | 'archived', isOn: boolean): Promise<void> {
+    const before = this.arrangement;
+    const marks = { ...before.sessions[id], [`${mark}At`]: isOn ? Date.now() : undefined };
+    const now = { ...before, sessions: { ...before.sessions, [id]: marks } };
+    this.arrangement = now;
+    try {
+      await this.arrange(api.arrange('set', { ids: [id], [mark]: isOn }));
+    } catch (error) {
+      if (this.arrangement === now) this.arrangement = before;
+      throw error;
+    }
   }
 
   /** What a session's project is called: as people say, or like its folder. */

@@ -245,7 +245,7 @@ AssistantEventStream ScriptedProvider::stream(const Model& model, const Provider
        provider = model.provider, id = model.id](AssistantEventSender& sender) {
         TaskGroup timer(sender.token());
         if (config.abort_after)
-          timer.start("faux abort", [&] {
+          (void)timer.start("faux abort", [&] {
             if (timer.token().sleep_for(*config.abort_after)) cancel.cancel();
           });
         const auto* message = std::get_if<AssistantMessage>(&response);

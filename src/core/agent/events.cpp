@@ -73,17 +73,14 @@ void SessionEvents::hold_back(MessageUpdateEvent update, std::chrono::millisecon
   waiting_ = std::move(update);
   // What waits now may be another piece than the one that the task was started for. It then leaves early.
   if (leaves_soon_) return;
-  try {
-    tasks_.start("held event", [this, wait] {
-      tasks_.token().sleep_for(wait);
-      const std::lock_guard lock(mutex_);
-      leaves_soon_ = false;
-      send_waiting();
-    });
-    leaves_soon_ = true;
-  } catch (const std::system_error&) {  // no thread is left
+  const auto held = tasks_.start("held event", [this, wait] {
+    tasks_.token().sleep_for(wait);
+    const std::lock_guard lock(mutex_);
+    leaves_soon_ = false;
     send_waiting();
-  }
+  });
+  leaves_soon_ = held.has_value();
+  if (!held) send_waiting();
 }
 
 void SessionEvents::send(SessionEvent event) {

@@ -287,15 +287,17 @@ void LiveSessions::hold_back(const std::string& id, const std::function<void()>&
 }
 
 void LiveSessions::move(const std::string& old_id, const std::string& new_id) {
-  const std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   const SharedEntry entry = look_up(old_id);
   if (!entry || entry->changes) return;  // it is about to end
   entries_.erase(old_id);
   const SharedEntry replaced = std::exchange(entries_[new_id], entry);
   changed_.notify_all();
   // Two would write to one file. It may take a while, and the caller must go on.
-  if (replaced && replaced->worker)
-    endings_.start("replaced worker", [worker = replaced->worker] { worker->close(); });
+  if (!replaced || !replaced->worker) return;
+  const auto closes = endings_.start("replaced worker", [worker = replaced->worker] { worker->close(); });
+  lock.unlock();
+  if (!closes) replaced->worker->close();
 }
 
 // Looking at them.

@@ -140,7 +140,8 @@ TEST_F(LiveSessionsTest, StopWithTheShellCommandsThatPeopleRun) {
   Result<Json> ran = nullptr;
   const auto session = sessions.open("s").value();
   TaskGroup person;
-  person.start("person", [&] { ran = session->run_command({{"type", "bash"}, {"command", "sleep 1000"}}); });
+  (void)person.start("person",
+                     [&] { ran = session->run_command({{"type", "bash"}, {"command", "sleep 1000"}}); });
   sessions.stop_all();
   person.wait();
   EXPECT_FALSE(ran);
@@ -162,7 +163,7 @@ TEST_F(LiveSessionsTest, ChangeHandsWhileOthersUseThem) {
   TaskGroup people;
   std::atomic<int> uses = 0;
   for (int i = 0; i < 3; ++i)
-    people.start("person", [&] {
+    (void)people.start("person", [&] {
       while (!people.token().cancelled()) {
         EXPECT_TRUE(sessions.wake("s"));
         ++uses;

@@ -18,9 +18,12 @@ namespace {
 
 // The one that the branch has used last.
 std::optional<ContextModel> last_model(const SessionStorage& session) {
-  const auto path = session.list_branch_entries();
-  for (const SharedEntry& entry : path.value_or(std::vector<SharedEntry>()))
+  auto id = session.lane_leaf().value_or(std::nullopt);
+  while (id) {
+    const SharedEntry entry = session.get_entry(*id);
     if (auto model = model_of(*entry)) return model;
+    id = entry->parent_id;
+  }
   return std::nullopt;
 }
 
@@ -136,7 +139,7 @@ void NativeBackend::take_up_settings(const CancelToken& cancel) {
 }
 
 Result<> NativeBackend::choose(EntryContent choice, const std::function<void(HarnessSettings&)>& change) {
-  const std::lock_guard lock(choosing_);
+  std::unique_lock lock(choosing_);
   TRY(harness_->change_settings([&](HarnessSettings& settings) {
     change(settings);
     ++settings.choices;
@@ -144,6 +147,8 @@ Result<> NativeBackend::choose(EntryContent choice, const std::function<void(Har
   if (const auto* model = std::get_if<ModelChangeEntry>(&choice)) chosen_.model = *model;
   if (const auto* level = std::get_if<ThinkingLevelEntry>(&choice)) chosen_.level = *level;
   TRY(harness_->session().append_entry({harness_->session().next_id(), std::move(choice)}));
+  lock.unlock();
+  keep_choices();  // after going back, the branch may lack the other one
   return {};
 }
 
@@ -154,8 +159,9 @@ void NativeBackend::keep_choices() {
   SessionStorage& session = harness_->session();
   if (chosen_.model && last_model(session) != named_by(*chosen_.model))
     (void)session.append_entry({session.next_id(), *chosen_.model});
+  if (!chosen_.level) return;
   const auto level = last_choice<ThinkingLevelEntry>(session, EntryType::thinking_level_change);
-  if (chosen_.level && (!level || level->thinking_level != chosen_.level->thinking_level))
+  if (!level || level->thinking_level != chosen_.level->thinking_level)
     (void)session.append_entry({session.next_id(), *chosen_.level});
 }
 
@@ -228,10 +234,9 @@ Result<> NativeBackend::begin_promised_run(const std::string& prompt) {
   const std::lock_guard lock(turnover_);
   if (closing().cancelled()) return harness_closed_error();
   if (!promised_ || promised_->given_up.cancelled()) return fail_cancelled();
+  TRY(run_in_background([this, prompt] { return harness_->prompt(prompt); }));
   on_run_end_ = std::exchange(promised_, std::nullopt)->on_end;
-  const auto started = run_in_background([this, prompt] { return harness_->prompt(prompt); });
-  if (!started) on_run_end_ = nullptr;
-  return started;
+  return {};
 }
 
 void NativeBackend::drop_promised_run() {
@@ -295,15 +300,11 @@ bool NativeBackend::busy() const {
 // With turnover_ held.
 Result<> NativeBackend::run_in_background(Run run) {
   const WritingTurn turn = TRY(take_turn());
-  busy_ = true;
+  const bool was_busy = busy_.exchange(true);  // with a run that was promised
   unwanted_ = false;
-  try {
-    runs_.start("agent run", [this, turn, run = std::move(run)] { run_to_end(run); });
-  } catch (const std::system_error& error) {
-    busy_ = false;
-    return fail("The run can't start: {}", error.what());
-  }
-  return {};
+  auto started = runs_.start("agent run", [this, turn, run = std::move(run)] { run_to_end(run); });
+  if (!started) busy_ = was_busy;
+  return started;
 }
 
 void NativeBackend::run_to_end(const Run& run) {
@@ -326,8 +327,8 @@ void NativeBackend::run_to_end(const Run& run) {
       const std::lock_guard lock(turnover_);
       // What waits after an abort or a failure stays in sight, for the user to decide.
       if (!outcome || outcome->end != RunEnd::completed || !has_queued_messages()) {
-        // A report has nobody who would send it again.
-        if (has_queued_messages()) (void)harness_->append_queued_reports();
+        // Reports and people's own commands have nobody who would send them again.
+        (void)harness_->append_queued_reports();
         busy_ = false;
         // Still under the lock, so that they stand before the events of the next run.
         return report_end(outcome);

@@ -1,5 +1,6 @@
 #include "core/agent/reply_notices.h"
 
+#include "core/settings/settings.h"
 #include "harness/session/engine_message.h"
 
 namespace corvid {

@@ -109,14 +109,6 @@ struct ContextFile {
   std::string path, text;
 };
 
-/// Whoever else may write above the working folder has no say in it.
-bool is_of_stranger(const std::string& path, const std::optional<uint32_t>& owner_below) {
-  const auto is_strange = [&](const Result<FileInfo>& info) {
-    return info && !info->is_ours() && info->owner != owner_below;
-  };
-  return is_strange(link_info(path)) || is_strange(file_info(path));
-}
-
 /// A project may come from anywhere, and its links lead to any file of the person's. Only notes are meant to
 /// be told.
 bool is_link_to_other_than_notes(const std::string& path) {
@@ -147,12 +139,10 @@ std::optional<ContextFile> find_context_file(const std::string& folder, const Ob
 std::vector<ContextFile> find_context_files(const AgentPaths& paths, const std::string& cwd) {
   std::vector<ContextFile> files;
   const auto of_user = find_context_file(paths.agent_dir, [](const auto&) { return ""; });
-  const auto working_folder = file_info(cwd);
-  const auto owner = working_folder ? std::optional(working_folder->owner) : std::nullopt;
   for (const std::string& folder : folders_upwards(cwd)) {
     if (same_path(folder, paths.agent_dir)) continue;
     auto file = find_context_file(folder, [&](const std::string& path) {
-      if (folder != cwd && is_of_stranger(path, owner)) return "it belongs to another user";
+      if (is_of_stranger(folder, file_name(path), cwd)) return "it belongs to another user";
       return is_link_to_other_than_notes(path) ? "it is a link to a file that isn't called *.md" : "";
     });
     if (file && !(of_user && same_path(file->path, of_user->path))) files.push_back(*std::move(file));

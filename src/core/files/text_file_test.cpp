@@ -78,7 +78,7 @@ TEST_F(TextFile, WaitsForTheAgentsTurn) {
   TaskGroup person;
   {
     const auto agents_turn = take_file_turn(file, CancelToken::none());
-    person.start("person", [&] { outcome = save(file, "person", sha256_hex("x")); });
+    (void)person.start("person", [&] { outcome = save(file, "person", sha256_hex("x")); });
     EXPECT_FALSE(person.wait_for(std::chrono::milliseconds(20)));
     write_file(file, "agent").value();
   }

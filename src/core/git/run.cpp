@@ -53,13 +53,15 @@ constexpr std::string_view commands_without_filters[] = {
 // In a repository of 50,000 files, git is a quarter faster with large pieces of memory from one place.
 constexpr const char* memory_in_large_pieces =
     "glibc.malloc.hugetlb=1:glibc.malloc.top_pad=16777216:glibc.malloc.arena_max=1";
+// Git reads some files of a repository to their end, and one may be a link to /dev/zero.
+constexpr uint64_t memory_for_looking = uint64_t{2} << 30;
 
 Result<ProcessOutput> run(const std::string& folder, std::vector<std::string> settings,
-                          Environment environment, const std::vector<std::string>& arguments,
+                          ProcessCommand command, const std::vector<std::string>& arguments,
                           const ProcessLimits& limits, const CancelToken& cancel) {
   settings.insert(settings.end(), std::begin(usual_settings), std::end(usual_settings));
-  ProcessCommand command{
-      .program = "git", .arguments = {"-C", folder}, .environment = std::move(environment)};
+  command.program = "git";
+  command.arguments = {"-C", folder};
   for (std::string& setting : settings) {
     command.arguments.emplace_back("-c");
     command.arguments.push_back(std::move(setting));
@@ -103,8 +105,9 @@ Result<ProcessOutput> look_harmlessly(const std::string& folder, const std::vect
   environment.emplace("GLIBC_TUNABLES", memory_in_large_pieces);
   const auto ask = [&](const std::string& place, const std::vector<std::string>& question,
                        size_t most = SIZE_MAX) {
-    return run(place, {std::begin(settings_for_looking), std::end(settings_for_looking)}, environment,
-               question, {.timeout = 12s, .output = most}, cancel);
+    return run(place, {std::begin(settings_for_looking), std::end(settings_for_looking)},
+               {.environment = environment, .memory = memory_for_looking}, question,
+               {.timeout = 12s, .output = most}, cancel);
   };
   const GitQuestion ask_for_output = [&](const auto& place, const auto& question) -> Result<std::string> {
     return TRY(ask(place, question)).output;
@@ -120,7 +123,8 @@ Result<ProcessOutput> look(const std::string& folder, const std::vector<std::str
   std::optional<std::string> pipe;
   const CancelToken over = cancel.child();
   TaskGroup watch(over);
-  watch.start("git", [&] {
+  // Without it, git's own time has to do.
+  (void)watch.start("git", [&] {
     if (!watch.token().sleep_for(500ms)) return;
     pipe = find_pipe_for_git(folder, watch.token());
     if (pipe) over.cancel();
@@ -167,7 +171,8 @@ Result<std::string> run_git_for_bytes(const std::string& folder, const std::vect
 
 Result<> change_with_git(const std::string& folder, const std::vector<std::string>& arguments,
                          const CancelToken& cancel, std::chrono::minutes limit) {
-  TRY(run(folder, {}, git_environment(), arguments, {.timeout = limit, .grace = 5s}, cancel));
+  TRY(run(folder, {}, {.environment = git_environment()}, arguments, {.timeout = limit, .grace = 5s},
+          cancel));
   return {};
 }
 

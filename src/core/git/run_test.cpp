@@ -1,6 +1,6 @@
 #include "core/git/run.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <sys/stat.h>
 
 #include "os/file.h"
@@ -32,6 +32,18 @@ TEST(GitTest, WaitsForNoPipe) {
   const auto status = run_git(folder / "one/two", {"status"}, CancelToken::none());
   EXPECT_EQ(status.error().message, "one/.gitignore is a pipe, which git can't read");
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
+}
+
+TEST(GitTest, GivesUpWhatHasNoEnd) {
+  const TemporaryFolder folder;
+  ASSERT_TRUE(run_git(folder.path(), {"init", "-q"}, CancelToken::none()));
+  ASSERT_TRUE(write_file(folder / "file", "one"));
+  ASSERT_TRUE(change_with_git(folder.path(), {"add", "file"}, CancelToken::none()));
+  ASSERT_TRUE(write_file(folder / "file", "two"));
+  folder.link("/dev/zero", ".git/info/attributes");
+  const auto status = run_git(folder.path(), {"status"}, CancelToken::none());
+  ASSERT_FALSE(status);
+  EXPECT_THAT(status.error().message, testing::HasSubstr("Out of memory"));
 }
 
 }  // namespace

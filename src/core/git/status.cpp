@@ -258,12 +258,16 @@ GitStatus git_status(const std::string& folder, LineTotals totals, const CancelT
   GitStatus news, lines;
   Entries new_files;
   TaskGroup runs(cancel);
+  // Without a thread for it, this one does the work.
+  const auto run_beside = [&](const char* name, const std::function<void()>& work) {
+    if (!runs.start(name, work)) work();
+  };
   // This takes longest and needn't know the root.
   if (totals == LineTotals::counted)
-    runs.start("git lines", [&] { add_line_totals(folder, lines, runs.token()); });
+    run_beside("git lines", [&] { add_line_totals(folder, lines, runs.token()); });
   root = find_git_toplevel(folder, cancel);
   if (!root) return {};
-  runs.start("git new files", [&] { new_files = list_new_files(*root, news, runs.token()); });
+  run_beside("git new files", [&] { new_files = list_new_files(*root, news, runs.token()); });
   GitStatus status{.is_git_repository = true, .repository_root = root};
   Entries entries = list_changes(*root, status, cancel);
   runs.wait();

@@ -173,7 +173,7 @@ class HttpClient final : public McpClient {
     http::ClientRequest request = *last_request_;
     request.body = std::make_shared<const std::string>(write_json(message));
     request.total_timeout = manners_.limit;
-    aside_.start("tell MCP server", [request = std::move(request), cancel = aside_.token()]() mutable {
+    (void)aside_.start("tell MCP server", [request = std::move(request), cancel = aside_.token()]() mutable {
       (void)http::send(std::move(request), cancel);
     });
   }
@@ -226,7 +226,7 @@ class HttpClient final : public McpClient {
     const bool holds_secrets = endpoint_.headers.size() > 0 || request.headers.has("Authorization");
     const bool begins_anew = holds_secrets && !is_same_origin(url_, endpoint_.url);
     request.url = begins_anew ? endpoint_.url : url_;
-    request.named_by = begins_anew ? "" : named_by_;
+    if (!begins_anew) request.named_by = named_by_;
     request.body = std::make_shared<const std::string>(write_json(message));
     for (int redirects = 0;; ++redirects) {
       const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(deadline - Clock::now());
@@ -247,7 +247,8 @@ class HttpClient final : public McpClient {
         return fail(ends_session ? ErrorKind::not_found : ErrorKind::other, "{} {} {}", manners_.status,
                     status, http::status_reason(status));
       }
-      request.named_by = std::exchange(request.url, place->text);
+      request.url = place->text;
+      request.named_by = response.peer();
     }
   }
 
@@ -256,9 +257,9 @@ class HttpClient final : public McpClient {
                           {"Content-Type", "application/json"}};
     for (const auto& [name, value] : endpoint_.headers) headers.add(name, value);
     if (endpoint_.access_token && !headers.has("Authorization")) {
-      // A login may have to be renewed first, which takes its time from the request.
+      // A login may have to be renewed first, which takes its time from the request if there is a thread.
       TaskGroup clock(cancel);
-      clock.start("MCP login's time", [&] {
+      (void)clock.start("MCP login's time", [&] {
         if (clock.token().sleep_for(deadline - Clock::now())) clock.cancel();
       });
       if (const auto token = endpoint_.access_token(clock.token()))
@@ -269,9 +270,9 @@ class HttpClient final : public McpClient {
   }
 
   const McpEndpoint endpoint_;
-  std::string url_;       // where redirects have led
-  std::string named_by_;  // the last of them, if there were any
-  std::string session_;   // as the server calls it, if it does
+  std::string url_;                     // where redirects have led
+  std::optional<http::Peer> named_by_;  // by the last of them, if there were any
+  std::string session_;                 // as the server calls it, if it does
   std::optional<http::ClientRequest> last_request_;
   std::optional<http::ClientResponse> last_response_;
   TaskGroup aside_;

@@ -157,7 +157,8 @@ std::optional<AccountToken> find_account_token(const AgentPaths& paths, const st
   // Not bound to the request that needs it first: it serves others as well, and must not break off half-way.
   static auto* const tasks = new TaskGroup;  // may outlive main
   const OneShot<Token> token;
-  tasks->start("token renewal", [token, paths, row] { token.set(renew(paths, *row)); });
+  const auto renews = [token, paths, row] { token.set(renew(paths, *row)); };
+  if (!tasks->start("token renewal", renews)) renews();
   return token.wait(cancel).value_or(std::nullopt);
 }
 

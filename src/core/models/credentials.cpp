@@ -147,10 +147,11 @@ std::optional<ApiKey> stored_api_key(const AgentPaths& paths, std::string_view p
 }
 
 Result<> change_credentials(const AgentPaths& paths, const std::function<void(JsonObject&)>& change) {
-  TRY(change_json_file(auth_json_path(paths), [&](JsonObject& credentials) -> Result<> {
+  const auto apply = [&](JsonObject& credentials) -> Result<> {
     change(credentials);
     return {};
-  }));
+  };
+  TRY(change_json_file(auth_json_path(paths), apply, {.create = true}));
   return {};
 }
 

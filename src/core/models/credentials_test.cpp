@@ -54,11 +54,11 @@ TEST(ApiKey, ACancelledCommandIsAskedAgain) {
   const CancelToken cancel;
   TaskGroup others;
   std::optional<std::string> found;
-  others.start("waits for the first", [&] {
+  (void)others.start("waits for the first", [&] {
     while (!exists(folder / "ran")) std::this_thread::yield();
     found = resolve(command);
   });
-  others.start("stops it", [&] {
+  (void)others.start("stops it", [&] {
     while (!exists(folder / "ran")) std::this_thread::yield();
     cancel.cancel();
   });

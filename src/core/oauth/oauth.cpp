@@ -31,12 +31,17 @@ std::optional<std::string> find_in_query(std::string_view query, std::string_vie
   return std::nullopt;
 }
 
+struct Document {
+  Json content;  // null when there is none
+  http::Peer from;
+};
+
 // The member when it is an address that a browser may open and a secret may go to.
-void take_address(const Json& document, std::string_view key, const http::Url& source, std::string& address) {
-  const auto text = string_member(document, key);
+void take_address(const Document& document, std::string_view key, std::string& address) {
+  const auto text = string_member(document.content, key);
   const auto url = text ? http::parse_url(*text) : std::nullopt;
   if (!url || (url->scheme != "http" && url->scheme != "https")) return;
-  if (http::leads_here(*url) && !http::leads_here(source)) return;
+  if (http::leads_here(*url) && !document.from.is_here) return;
   address = *text;
 }
 
@@ -59,12 +64,13 @@ std::vector<std::string> metadata_addresses(const http::Url& url, bool with_path
   return addresses;
 }
 
-/// Null when there is no such document.
-Json fetch_document(const std::string& url, const std::string& named_by, const CancelToken& cancel) {
+Document fetch_document(const std::string& url, const std::optional<http::Peer>& named_by,
+                        const CancelToken& cancel) {
   const auto answer =
       ask({.url = url, .total_timeout = usual_time_limit, .follow_redirects = true, .named_by = named_by},
           cancel);
-  return answer && answer->ok() ? parse_json(answer->text).value_or(nullptr) : Json();
+  if (!answer || !answer->ok()) return {};
+  return {parse_json(answer->text).value_or(nullptr), answer->from};
 }
 
 void take_scopes(const Json& document, ServerMetadata& metadata) {
@@ -72,18 +78,21 @@ void take_scopes(const Json& document, ServerMetadata& metadata) {
     metadata.scope = join(*scopes, " ");
 }
 
-void take_metadata(const Json& document, const http::Url& source, ServerMetadata& metadata) {
-  take_address(document, "authorization_endpoint", source, metadata.authorization_endpoint);
-  take_address(document, "token_endpoint", source, metadata.token_endpoint);
-  take_address(document, "registration_endpoint", source, metadata.registration_endpoint);
-  take_scopes(document, metadata);
-  if (const auto methods = text_elements(find_member(document, "token_endpoint_auth_methods_supported"))) {
+void take_metadata(const Document& document, ServerMetadata& metadata) {
+  const Json& content = document.content;
+  if (content.is_null()) return;
+  take_address(document, "authorization_endpoint", metadata.authorization_endpoint);
+  take_address(document, "token_endpoint", metadata.token_endpoint);
+  take_address(document, "registration_endpoint", metadata.registration_endpoint);
+  take_scopes(content, metadata);
+  if (const auto methods = text_elements(find_member(content, "token_endpoint_auth_methods_supported"))) {
     const auto takes = [&](std::string_view method) {
       return std::ranges::find(*methods, method) != methods->end();
     };
     metadata.wants_basic = takes("client_secret_basic") && !takes("client_secret_post");
   }
-  metadata.named_by = source.text;
+  // Of several, one elsewhere: any of the addresses may be his.
+  if (!metadata.named_by || !document.from.is_here) metadata.named_by = document.from;
 }
 
 // The server that a document names for the login, if it does.
@@ -93,14 +102,14 @@ std::string login_server(const Json& document) {
 }
 
 // Gives the server that a document names for the login, if it does.
-std::string collect_metadata(const http::Url& url, bool with_path, const std::string& named_by,
+std::string collect_metadata(const http::Url& url, bool with_path, const std::optional<http::Peer>& named_by,
                              ServerMetadata& metadata, const CancelToken& cancel) {
   std::string other;
   for (const std::string& address : metadata_addresses(url, with_path)) {
-    const Json document = fetch_document(address, named_by, cancel);
-    take_metadata(document, url, metadata);
+    const Document document = fetch_document(address, named_by, cancel);
+    take_metadata(document, metadata);
     if (is_complete(metadata) || cancel.cancelled()) break;
-    if (std::string named = login_server(document); !named.empty()) other = std::move(named);
+    if (std::string named = login_server(document.content); !named.empty()) other = std::move(named);
   }
   return other;
 }
@@ -132,7 +141,6 @@ void ask_service(http::ClientRequest refused, const http::Url& service, ServerMe
                  const CancelToken& cancel) {
   refused.total_timeout = usual_time_limit;
   refused.follow_redirects = true;
-  refused.named_by = service.text;
   const auto answer = http::send(std::move(refused), cancel);
   if (!answer) return;
   std::string challenge;
@@ -142,14 +150,16 @@ void ask_service(http::ClientRequest refused, const http::Url& service, ServerMe
 
   const auto named = http::resolve_url(service.text, challenge_parameter(challenge, "resource_metadata"));
   const std::string of_path = service.origin() + "/.well-known/oauth-protected-resource" + service.path;
-  for (const std::string& address : {named ? named->text : "", is_complete(known) ? "" : of_path}) {
-    const Json document = address.empty() ? Json() : fetch_document(address, service.text, cancel);
-    const auto resource = string_member(document, "resource");
+  const std::pair<std::string, std::optional<http::Peer>> places[]{
+      {named ? named->text : "", answer->peer()}, {is_complete(known) ? "" : of_path, std::nullopt}};
+  for (const auto& [address, named_by] : places) {
+    const Document document = address.empty() ? Document() : fetch_document(address, named_by, cancel);
+    const auto resource = string_member(document.content, "resource");
     if (!resource || !covers(std::string(*resource), service)) continue;
     ServerMetadata metadata = is_complete(known) ? known : ServerMetadata();
-    if (const auto login = http::parse_url(login_server(document)); login && !is_complete(known)) {
-      collect_metadata(*login, /*with_path=*/true, service.text, metadata, cancel);
-      take_scopes(document, metadata);
+    if (const auto login = http::parse_url(login_server(document.content)); login && !is_complete(known)) {
+      collect_metadata(*login, /*with_path=*/true, document.from, metadata, cancel);
+      take_scopes(document.content, metadata);
       if (std::string scope = challenge_parameter(challenge, "scope"); !scope.empty())
         metadata.scope = std::move(scope);
     }
@@ -190,12 +200,13 @@ Result<Tokens> request_tokens(const TokenServer& server, Pairs members, const Ca
   request.total_timeout = server.time_limit;
   const auto answer = ask(std::move(request), cancel);
   if (!answer) return fail(answer.error().kind, "token exchange failed: {}", answer.error().message);
+  auto document = parse_json(answer->text);
   if (!answer->ok()) {
-    const Answer shown{answer->status, without_secrets(answer->text, members)};
+    const std::string text = document ? write_json(*document) : answer->text;
+    const Answer shown{answer->status, without_secrets(text, members)};
     return fail(answer->refused() ? ErrorKind::permission_denied : ErrorKind::other,
                 "token exchange HTTP {}: {}", shown.status_text(), shown.excerpt());
   }
-  auto document = parse_json(answer->text);
   if (!document) return fail("token response is not JSON");
   const auto access = string_member(*document, "access_token"),
              refresh = string_member(*document, "refresh_token");
@@ -223,7 +234,7 @@ Result<Answer> ask(http::ClientRequest request, const CancelToken& cancel) {
   const http::Headers headers = request.headers;
   auto response = TRY(http::send(std::move(request), cancel));
   const std::string text = TRY(response.read_all(limit));
-  return Answer{response.status(), http::hide_credentials(to_utf8(text), headers)};
+  return Answer{response.status(), http::hide_credentials(to_utf8(text), headers), response.peer()};
 }
 
 http::ClientRequest form_request(std::string url, const Pairs& form, http::Headers headers) {
@@ -245,9 +256,10 @@ Result<ServerMetadata> find_server_metadata(const http::ClientRequest& refused, 
   const auto service = http::parse_url(refused.url);
   if (!service) return fail("invalid URL");
   ServerMetadata metadata;
-  const std::string other = collect_metadata(*service, /*with_path=*/false, service->text, metadata, cancel);
+  const std::string other = collect_metadata(*service, /*with_path=*/false, std::nullopt, metadata, cancel);
+  const auto named_by = metadata.named_by;
   if (const auto named = http::parse_url(other); named && !is_complete(metadata))
-    collect_metadata(*named, /*with_path=*/true, service->text, metadata, cancel);
+    collect_metadata(*named, /*with_path=*/true, named_by, metadata, cancel);
   if (!cancel.cancelled()) ask_service(refused, *service, metadata, cancel);
   if (cancel.cancelled()) return fail(ErrorKind::cancelled, "cancelled");
   if (metadata.authorization_endpoint.empty()) return fail("OAuth authorization endpoint not found");

@@ -24,6 +24,7 @@ using Pairs = std::vector<std::pair<std::string_view, std::string>>;
 struct Answer {
   int status;
   std::string text;  // without the credentials in the request's headers
+  http::Peer from = {};
 
   bool ok() const { return status >= 200 && status <= 299; }
   bool refused() const { return status == 400 || status == 401 || status == 403; }  // for good
@@ -49,10 +50,10 @@ struct ServerMetadata {
   std::string authorization_endpoint;
   std::string token_endpoint;
   std::string registration_endpoint;
-  std::string scope;         // what can be asked for, separated by blanks
-  std::string resource;      // what the tokens are for, where the login wants to hear it
-  bool wants_basic = false;  // a client's secret goes as Basic credentials
-  std::string named_by;      // the address of the server that says all this
+  std::string scope;                   // what can be asked for, separated by blanks
+  std::string resource;                // what the tokens are for, where the login wants to hear it
+  bool wants_basic = false;            // a client's secret goes as Basic credentials
+  std::optional<http::Peer> named_by;  // who says all this
 };
 /// Asks the host of the service, and if it only names another server for this, that one. Then the service
 /// itself is asked `refused`, a request that needs a login: its answer may tell what is missing. Fails when
@@ -93,7 +94,7 @@ struct TokenServer {
   // As in ServerMetadata:
   std::string resource = {};
   bool wants_basic = false;
-  std::string named_by = {};
+  std::optional<http::Peer> named_by = {};
 };
 TokenServer token_server(const ServerMetadata& place, Client client);
 /// Fails when the code comes from a login that wouldn't have it exchanged there: somebody wants to get hold

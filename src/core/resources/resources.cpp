@@ -116,7 +116,8 @@ class Finder {
   /// Those of the project's folder and of all above it up to the repository's, the nearest first.
   void add_shared_skills_of_project(const Listed& of_project) {
     const std::string of_home = join_path(home_dir().value_or(""), ".agents/skills");
-    Texts folders = folders_upwards(absolute_normalized_path(project_));
+    const std::string place = absolute_normalized_path(project_);
+    Texts folders = folders_upwards(place);
     const auto repository =
         std::ranges::find_if(folders, [](const auto& folder) { return exists(join_path(folder, ".git")); });
     if (repository != folders.end()) folders.erase(repository + 1, folders.end());
@@ -124,7 +125,8 @@ class Finder {
     const bool home_answers = disks.answer(of_home, cancel_);
     for (const std::string& folder : folders) {
       const std::string skills = join_path(folder, ".agents/skills");
-      if (disks.answer(skills, cancel_) && !(home_answers && same_path(skills, of_home)))
+      if (disks.answer(skills, cancel_) && !is_of_stranger(folder, ".agents/skills", place) &&
+          !(home_answers && same_path(skills, of_home)))
         add_shared_skills(join_path(folder, ".agents"), of_project);
     }
   }

@@ -57,6 +57,25 @@ TEST_F(SkillsTest, ComeFromAllPlacesOnceTheProjectIsTrusted) {
   EXPECT_THAT(find_resources(paths, project, ResourceKind::skills).missing_packages, ElementsAre("missing"));
 }
 
+TEST_F(SkillsTest, StrangersAddNoneFromAbove) {
+  const auto give = [&](const char* name, int owner) {
+    return std::system(fmt::format("chown -h {} {}", owner, folder / name).c_str()) == 0;
+  };
+  write_skill(".agents/skills/theirs/SKILL.md");
+  write_skill("prepared/skills/theirs/SKILL.md");
+  if (!give(".agents/skills", 1234)) GTEST_SKIP() << "only root can give files away";
+  EXPECT_TRUE(load().project_trusted);  // there is nothing to trust it with
+  EXPECT_THAT(origins(load()), IsEmpty());
+  ASSERT_TRUE(give(".agents/skills", 0));
+  EXPECT_FALSE(load().project_trusted);
+  ASSERT_TRUE(set_trust(paths, project, true));
+  EXPECT_THAT(origins(load()), ElementsAre(".agents/skills/theirs/SKILL.md"));
+
+  folder.link("../prepared", "repo/.agents");
+  ASSERT_TRUE(give("repo/.agents", 1234));
+  EXPECT_THAT(origins(load()), ElementsAre(".agents/skills/theirs/SKILL.md"));
+}
+
 TEST_F(SkillsTest, ABrokenOneCostsOnlyItself) {
   write("agent/skills/a/SKILL.md", "---\nname: same\ndescription: first\n---\n");
   write("agent/skills/b/SKILL.md", "---\nname: same\ndescription: second\n---\n");

@@ -57,9 +57,10 @@ void defer_image(JsonObject& block, size_t index, const std::string& session_id,
 void defer_thinking(JsonObject& block) {
   const Json* thinking = block.if_contains("thinking");
   const std::string_view text = thinking && thinking->is_string() ? trim(thinking->get_string()) : "";
-  std::string beginning(trim_end(first_chars(text, thinking_preview)));
-  block["deferred"] = !beginning.empty();
-  block["thinking"] = std::move(beginning);
+  const std::string_view beginning = first_chars(text, thinking_preview);
+  const bool is_cut = beginning.size() < text.size();
+  block["thinking"] = std::string(trim_end(beginning));
+  block["deferred"] = is_cut;
 }
 
 std::optional<Json> show_message(JsonObject& entry, const ContextMessageOptions& options) {

@@ -94,7 +94,7 @@ TEST_F(SessionIndexTest, AQuickRefreshMeanwhileTakesNothingFromAFullOne) {
   for (int i = 0; i < 5; i++) {
     add(std::to_string(i), lines);
     TaskGroup tasks;
-    tasks.start("quick refresh", [&] { list(Detail::quick); });
+    (void)tasks.start("quick refresh", [&] { list(Detail::quick); });
     for (const SessionInfo& session : list(Detail::full)) ASSERT_EQ(session.first_message, "a b") << i;
   }
 }
@@ -104,7 +104,7 @@ TEST_F(SessionIndexTest, WhatIsDeletedDuringARefreshStaysAway) {
   for (int i = 0; i < 200; i++) files.push_back(add(std::to_string(i), question));
   list(Detail::quick);
   TaskGroup tasks;
-  tasks.start("refresh", [&] { list(Detail::full); });
+  (void)tasks.start("refresh", [&] { list(Detail::full); });
   for (const std::string& file : files) {
     ASSERT_TRUE(remove_file(file));
     index.remove(file);

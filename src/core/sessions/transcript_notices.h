@@ -6,7 +6,7 @@
 #include <span>
 #include <unordered_map>
 
-#include "core/settings/settings.h"
+#include "core/settings/notice_switches.h"
 
 namespace corvid {
 

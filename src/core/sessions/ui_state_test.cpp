@@ -41,7 +41,7 @@ TEST(SessionUiStoreTest, LosesNothingToOtherPrograms) {
   const AgentPaths paths = resolve_agent_paths(folder / "agent", {}).value();
   TaskGroup programs;
   for (const char* name : {"a", "b"})
-    programs.start("program", [&, name] {
+    (void)programs.start("program", [&, name] {
       SessionUiStore store(paths);
       for (int i = 0; i < 30; ++i)
         EXPECT_TRUE(store.apply({{"action", "set"}, {"ids", {name + std::to_string(i)}}, {"pinned", true}}));

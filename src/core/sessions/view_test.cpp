@@ -129,7 +129,7 @@ TEST_F(SessionViewTest, CanBeReadWhileOthersLook) {
   const std::string one = write(say("0", "", "user", "x")), other = write(say("0", "", "user", "x"));
   TaskGroup readers;
   for (int i = 0; i < 4; i++)
-    readers.start("reader", [&, i] {
+    (void)readers.start("reader", [&, i] {
       for (int n = 0; n < 50; n++) {
         const auto view = views.look_at(i % 2 ? one : other).value();
         const size_t count = view->entry_count();

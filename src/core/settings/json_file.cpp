@@ -100,7 +100,8 @@ Result<JsonObject> change_json_file(const std::string& path,
   const JsonObject old = TRY(read_for_change(path, options));
   JsonObject object = old;
   TRY(change(object));
-  if (options.write_always || object != old) TRY(write_json_object_file(path, object));
+  if (options.write_always || object != old || (options.create && !exists(path)))
+    TRY(write_json_object_file(path, object));
   return object;
 }
 

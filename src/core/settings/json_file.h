@@ -35,6 +35,7 @@ Result<> write_json_object_file(const std::string& path, const Json& value);
 struct JsonChangeOptions {
   bool plain_json = false;    // a file with comments, which a change would lose, is damaged
   bool write_always = false;  // even if nothing changed
+  bool create = false;        // the same where there is no file
   FileLockOptions lock = {};
 };
 

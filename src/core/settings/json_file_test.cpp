@@ -87,7 +87,8 @@ TEST(JsonFile, NoChangeOfThisProgramIsRefusedForAnother) {
   };
   TaskGroup tasks;
   for (int i = 0; i < 20; ++i)
-    tasks.start("change", [&] { EXPECT_TRUE(change_json_file(path, count, {.lock = {.timeout = {}}})); });
+    (void)tasks.start("change",
+                      [&] { EXPECT_TRUE(change_json_file(path, count, {.lock = {.timeout = {}}})); });
   tasks.wait();
   EXPECT_EQ(read_json_object_file(path), (Json{{"changes", 20}}));
 }

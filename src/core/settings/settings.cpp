@@ -179,7 +179,7 @@ JsonObject load_project_settings(const std::string& project) {
 }
 
 Result<> change_global_settings(const AgentPaths& paths, const std::function<Result<>(JsonObject&)>& change) {
-  TRY(change_json_file(settings_json_path(paths), change));
+  TRY(change_json_file(settings_json_path(paths), change, {.create = true}));
   return {};
 }
 

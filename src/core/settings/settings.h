@@ -12,23 +12,12 @@
 #include <string>
 #include <vector>
 
-#include "base/record.h"
+#include "core/settings/notice_switches.h"
 #include "core/settings/paths.h"
 #include "harness/run/queue_modes.h"
 #include "harness/run/retry.h"
 
 namespace corvid {
-
-/// Which notices a transcript shows.
-struct NoticeSwitches {
-  bool cache_misses = false;
-  bool cache_warming = false;
-  bool compaction_costs = false;
-  bool reasoning_drops = false;
-
-  bool any() const { return cache_misses || cache_warming || compaction_costs || reasoning_drops; }
-  static const FieldList fields;
-};
 
 struct Settings {
   std::optional<std::string> default_provider;

@@ -128,9 +128,10 @@ TEST_F(SettingsTest, AProxyIsInForceOnceItIsStored) {
   write_global("{");
   EXPECT_FALSE(set_http_proxy(paths, std::nullopt));
   EXPECT_EQ(http::get_process_http_proxy(), "socks5://me:secret@host:1080");
-  write_global("{}");
+  ASSERT_TRUE(remove_file(settings_json_path(paths)));
   EXPECT_EQ(write_json(to_json(set_http_proxy(paths, std::nullopt).value())),
             R"({"enabled":false,"sources":{"http":"direct","https":"direct"}})");
+  EXPECT_EQ(read_file(settings_json_path(paths)), "{}\n");
   EXPECT_EQ(http::get_process_http_proxy(), std::nullopt);
 }
 

@@ -27,11 +27,13 @@ bool has_resources(const std::string& project) {
   const std::string home = absolute_normalized_path(home_dir().value_or("/nowhere"));
   const std::string own_skills = join_path(home, ".agents/skills");
   const RemoteDisks disks;
-  return std::ranges::any_of(folders_upwards(absolute_normalized_path(project)), [&](const auto& folder) {
+  const std::string place = absolute_normalized_path(project);
+  return std::ranges::any_of(folders_upwards(place), [&](const auto& folder) {
     const std::string skills = join_path(folder, ".agents/skills");
     if (skills == own_skills) return false;
     if (!disks.answer(skills)) return true;  // who knows what lies there
-    return exists(skills) && !(disks.answer(own_skills) && same_path(skills, own_skills));
+    return exists(skills) && !is_of_stranger(folder, ".agents/skills", place) &&
+           !(disks.answer(own_skills) && same_path(skills, own_skills));
   });
 }
 
@@ -52,6 +54,17 @@ Trust load_trust(const AgentPaths& paths, const std::string& project) {
     break;
   }
   return trust;
+}
+
+bool is_of_stranger(const std::string& folder, std::string_view name, const std::string& project) {
+  if (folder == project) return false;
+  const auto below = file_info(project);
+  const auto is_strange = [&](const Result<FileInfo>& info) {
+    return info && !info->is_ours() && !(below && info->owner == below->owner);
+  };
+  for (std::string path = join_path(folder, name); path.size() > folder.size(); path = parent_path(path))
+    if (is_strange(link_info(path)) || is_strange(file_info(path))) return true;
+  return false;
 }
 
 Result<Trust> set_trust(const AgentPaths& paths, const std::string& project, bool trusted) {

@@ -193,12 +193,7 @@ Result<> Subagents::begin(const SharedRun& run, const LiveSessions::Worker& work
   TRY(backend->promise_run({.given_up = run->given_up, .on_end = on_end}));
   // It was stopped, or its parent deleted, before it stood in line.
   if (run->given_up.cancelled()) return fail_cancelled();
-  try {
-    tasks_.start("sub-agent", [this, run] { carry_out(run); });
-  } catch (const std::system_error& error) {
-    return fail("The subagent can't start: {}", error.what());
-  }
-  return {};
+  return tasks_.start("sub-agent", [this, run] { carry_out(run); });
 }
 
 void Subagents::carry_out(const SharedRun& run) {
@@ -214,8 +209,11 @@ void Subagents::carry_out(const SharedRun& run) {
 
 Subagents::Outcome Subagents::work(const SharedRun& run) {
   const auto backend = run->backend();
-  run->state.with([](Run::State& state) { state.record.status = SubagentStatus::running; });
-  run->note(status_note(SubagentStatus::running));
+  // Its file says "running" for the start of its agent and again for that of its task.
+  for (const auto status : {SubagentStatus::starting, SubagentStatus::running}) {
+    run->state.with([&](Run::State& state) { state.record.status = status; });
+    run->note(status_note(SubagentStatus::running));
+  }
   const auto newest = backend->harness().session().list_entries({.limit = 1});
   const uint64_t seen = newest && !newest->empty() ? newest->front()->seq : 0;
 

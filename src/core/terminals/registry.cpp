@@ -46,7 +46,8 @@ void TerminalRegistry::close_all() {
 // Its programs may need a moment, and whoever follows it still holds it.
 void TerminalRegistry::end(SharedTerminal terminal) {
   terminal->close();
-  endings_.start("close terminal", [terminal = std::move(terminal)]() mutable { terminal.reset(); });
+  // Without a thread it ends here.
+  (void)endings_.start("close terminal", [terminal = std::move(terminal)]() mutable { terminal.reset(); });
 }
 
 std::vector<TerminalRegistry::SharedTerminal> TerminalRegistry::list() const {

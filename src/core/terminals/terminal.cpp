@@ -66,7 +66,7 @@ Result<std::unique_ptr<Terminal>> Terminal::start(const std::string& folder, Ter
   if (!child)
     return fail("spawn shell ({}, cwd {}): {}", command.program, to_utf8(folder), child.error().message);
   self.child_ = *std::move(child);
-  self.task_.start("terminal", [&self] {
+  TRY(self.task_.start("terminal", [&self] {
     const Result<int> exit_code = self.child_->wait(self.task_.token());
     {
       const std::lock_guard lock(self.mutex_);
@@ -77,7 +77,7 @@ Result<std::unique_ptr<Terminal>> Terminal::start(const std::string& folder, Ter
     const std::lock_guard lock(self.mutex_);
     self.over_ = true;
     self.end_told_.notify_all();
-  });
+  }));
   return terminal;
 }
 

@@ -85,7 +85,8 @@ TEST_F(TerminalTest, WhoeverFollowsMissesNothingThatIsKept) {
   std::string expected;
   for (int i = 1; i <= 30'000; ++i) expected += fmt::format("{}\r\n", i);
   for (int follower = 0; follower < 4; ++follower)
-    followers.start("follow", [&] { EXPECT_TRUE(follow(*terminal) == "ready\r\n" + expected + "exit 0"); });
+    (void)followers.start("follow",
+                          [&] { EXPECT_TRUE(follow(*terminal) == "ready\r\n" + expected + "exit 0"); });
   wait_for(*terminal, "ready");
   EXPECT_TRUE(terminal->write("\n"));
   followers.wait();
@@ -120,7 +121,7 @@ TEST_F(TerminalTest, TwoWhoWantTheSameIdGetOneShell) {
   {
     TaskGroup both;
     for (int i = 0; i < 2; ++i)
-      both.start("open", [&] { EXPECT_EQ(terminals.open(folder_.path(), {}, "a"), "a"); });
+      (void)both.start("open", [&] { EXPECT_EQ(terminals.open(folder_.path(), {}, "a"), "a"); });
   }
   const auto terminal = terminals.find("a");
   EXPECT_EQ(terminals.list().size(), 1u);

@@ -148,7 +148,7 @@ TEST(Run, LosesNoMessageAndKeepsTheirOrder) {
   std::atomic<int> senders = 3;
   TaskGroup group;
   const auto send = [&](const char* name, auto deliver) {
-    group.start("sender", [&, name, deliver] {
+    (void)group.start("sender", [&, name, deliver] {
       std::minstd_rand random(name[0]);
       for (int i = 0; i < messages; ++i) {
         EXPECT_TRUE(deliver(user(fmt::format("{}{}", name, i))));

@@ -60,7 +60,7 @@ Result<SessionHandle> open_durable_session_store(const std::string& sessions_dir
 }
 
 bool has_foreign_entries(const SessionStorage& session, const std::string& file, SessionBookmark& read_to) {
-  constexpr std::string_view keys[] = {"id"};
+  constexpr std::string_view keys[] = {"type", "id"};  // the type tells further headers, which are no entries
   auto reader = SessionReader::resume(file, read_to, keys);
   if (!reader) {  // there was no entry yet, or the file is another one
     auto whole = SessionReader::open(file, 0, keys);

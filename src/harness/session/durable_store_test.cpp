@@ -212,5 +212,17 @@ TEST(DurableStore, OpensWhatOtherProgramsLeave) {
             (Error{"Session abc not found", ErrorKind::not_found}));
 }
 
+TEST(DurableStore, TellsWhetherOthersHaveWrittenEntries) {
+  const TemporaryFolder folder;
+  const std::string path = new_session(folder, "{\"type\":\"x\",\"id\":\"a\"}\n");
+  SessionBookmark read_to;
+  const auto session = open_durable_session_store(folder.path(), path, &read_to).value();
+  // A further header is no entry.
+  ASSERT_TRUE(append_session_lines(path, "{\"type\":\"session\",\"id\":\"source\"}\n"));
+  EXPECT_FALSE(has_foreign_entries(*session, path, read_to));
+  ASSERT_TRUE(append_session_lines(path, "{\"type\":\"x\",\"id\":\"b\"}\n"));
+  EXPECT_TRUE(has_foreign_entries(*session, path, read_to));
+}
+
 }  // namespace
 }  // namespace corvid

@@ -58,7 +58,8 @@ LinesAhead::SharedPart LinesAhead::read(uint64_t begin) {
     text.resize_and_overwrite(held + wanted, [&](char* data, size_t) {
       return held + read_at(file_.descriptor, start + held, {data + held, wanted}).value_or(0);
     });
-    if (text.size() < held + wanted) break;  // it became shorter
+    if (text.size() < held + wanted) break;                                         // it became shorter
+    if (held == 0 && begin != first_ && text.find('\n') >= part_size) return part;  // no line begins here
     line_end = text.find('\n', std::max<size_t>(held, part_size + (begin - start)) - 1);
     if (line_end != text.npos) text.resize(line_end + 1);
     wanted = 64 << 10;

@@ -123,9 +123,11 @@ class ControlListener::Impl {
   explicit Impl(Descriptor listener)
       : listener_(std::move(listener)), address_(local_address(listener_).text) {
     poller_.watch(listener_.get(), true, false);
-    task_.start("engine control", [this] { serve(); });
   }
   ~Impl() { close(); }
+  Result<> start() {
+    return task_.start("engine control", [this] { serve(); });
+  }
 
   const std::string& address() const { return address_; }
   const std::string& token() const { return token_; }
@@ -198,6 +200,7 @@ class ControlListener::Impl {
 
 Result<std::unique_ptr<ControlListener>> ControlListener::open() {
   auto impl = std::make_unique<Impl>(TRY(listen_on("127.0.0.1", 0)));
+  TRY(impl->start());
   return std::unique_ptr<ControlListener>(new ControlListener(std::move(impl)));
 }
 ControlListener::ControlListener(std::unique_ptr<Impl> impl) : impl_(std::move(impl)) {}

@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 
+#include "base/no_thread_left.h"
 #include "os/file.h"
 #include "os/temporary_folder.h"
 
@@ -29,6 +30,12 @@ TEST_F(RpcSessionTest, WaitsOnlySoLongForAnEngine) {
   EXPECT_EQ(session_.request({{"type", std::string(1 << 20, 'x')}}).error().kind, ErrorKind::timed_out);
   EXPECT_TRUE(session_.over());
   EXPECT_EQ(session_.request({{"type", "x"}}).error().message, "nimbo RPC stdin is closed");
+}
+
+TEST_F(RpcSessionTest, CanBeClosedWhenItCouldNotStart) {
+  const NoThreadLeft none;
+  (void)session_.start({.program = "sleep", .arguments = {"1000"}}, /*with_extension=*/false);
+  session_.close();
 }
 
 TEST_F(RpcSessionTest, GivesTheEngineKeysButNotTheLoginToThisServer) {

@@ -3,12 +3,15 @@
 #include "core/settings/settings.h"
 #include "harness/session/entry_json.h"
 #include "harness/session/reader.h"
+#include "os/file.h"
 
 namespace corvid::server {
 namespace {
 
-// How long a question's entry is looked for, in ever longer pauses.
-constexpr std::chrono::seconds longest_pause{3};
+// How long a question's entry is looked for: some times soon, and then in ever longer pauses.
+constexpr std::chrono::seconds patience{5};
+constexpr int early_looks = 8;
+constexpr std::chrono::milliseconds early_pause{10};
 
 bool same_member(const Json& one, const Json& other, std::string_view key) {
   const Json *left = find_member(one, key), *right = find_member(other, key);
@@ -17,12 +20,19 @@ bool same_member(const Json& one, const Json& other, std::string_view key) {
 
 }  // namespace
 
+EngineTranscript::EngineTranscript(const std::string& file) {
+  if (const auto info = file_info(file)) told_to_ = info->size;
+}
+
 void EngineTranscript::complete(const AgentPaths& paths, const SessionPlace& place, Json& event) {
   const Json* message = find_member(event, "message");
   if (!message || string_member(event, "type") != "message_end") return;
   const auto role = string_member(*message, "role");
   if (role == "user") {
-    search_ = {.question = *message, .file = place.file};
+    asked_in_ = place.file;
+    next_look_ = Clock::now();
+    looks_ = 0;
+    searches_.push_back({.question = *message, .end = next_look_ + patience});
   } else if (role == "assistant") {
     JsonArray found = notices(paths, place, *message);
     if (!found.empty()) event.get_object()["transcriptNotices"] = std::move(found);
@@ -30,24 +40,47 @@ void EngineTranscript::complete(const AgentPaths& paths, const SessionPlace& pla
 }
 
 std::optional<EngineTranscript::Question> EngineTranscript::next_question() {
-  if (!search_ || Clock::now() < search_->next_look) return std::nullopt;
-  const auto entry = find_last_session_entry(
-      search_->file, [](const Json& entry) { return entry_message(entry, "user") != nullptr; });
-  const Json* stored = entry && *entry ? entry_message(**entry) : nullptr;
-  const auto id = stored ? string_member(**entry, "id") : std::nullopt;
-  const auto agrees_in = [&](const char* key) { return same_member(*stored, search_->question, key); };
-  // One of another time may be an older question in the same words.
-  const bool is_last_look = search_->pause > longest_pause;
-  if (id && (agrees_in("timestamp") || (is_last_look && agrees_in("content"))))
-    return Question{std::string(*id), std::exchange(search_, std::nullopt)->question};
-  search_->next_look = Clock::now() + search_->pause;
-  search_->pause *= 2;
-  if (is_last_look) search_.reset();
+  const auto now = Clock::now();
+  if (searches_.empty() || now < next_look_) return std::nullopt;
+  for (auto search = searches_.begin(); search != searches_.end(); ++search)
+    if (auto id = find_entry(search->question)) {
+      Question found{*std::move(id), std::move(search->question)};
+      searches_.erase(search);
+      return found;
+    }
+  next_look_ = now + early_pause * (1 << std::max(0, ++looks_ - early_looks));
+  std::erase_if(searches_, [&](const Search& search) { return search.end < now; });
   return std::nullopt;
 }
 
+// The engine may give the entry another time. Then the first one in the same words is it.
+std::optional<std::string> EngineTranscript::find_entry(const Json& question) {
+  std::optional<std::string> found;
+  uint64_t end = told_to_;
+  auto reader = SessionReader::open(asked_in_, told_to_);
+  while (reader) {
+    const auto entry = reader->next(R"("user")");
+    if (!entry || !*entry) break;
+    const Json* message = entry_message(**entry, "user");
+    const auto id = string_member(**entry, "id");
+    const bool has_its_time = message && same_member(*message, question, "timestamp");
+    if (!message || !id || !(has_its_time || (!found && same_member(*message, question, "content"))))
+      continue;
+    found = *id;
+    end = reader->offset() + reader->line().size() + 1;
+    if (has_its_time) break;
+  }
+  told_to_ = end;
+  if (found) return found;
+  // It was written just before we began to listen.
+  const auto last = find_last_session_entry(
+      asked_in_, [](const Json& entry) { return entry_message(entry, "user") != nullptr; });
+  const bool is_it = last && *last && same_member(*entry_message(**last), question, "timestamp");
+  return is_it ? text_member(**last, "id") : std::nullopt;
+}
+
 std::chrono::nanoseconds EngineTranscript::until_next_look() const {
-  return search_ ? search_->next_look - Clock::now() : std::chrono::hours(1);
+  return searches_.empty() ? std::chrono::hours(1) : next_look_ - Clock::now();
 }
 
 JsonArray EngineTranscript::notices(const AgentPaths& paths, const SessionPlace& place, const Json& reply) {

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "base/json.h"
 #include "core/agent/native_backend.h"
@@ -15,6 +16,9 @@ namespace corvid::server {
 
 class EngineTranscript {
  public:
+  /// What the file holds by now, if there is one, is older than all questions that events will tell.
+  explicit EngineTranscript(const std::string& file);
+
   /// Adds to the end of a reply what it cost beside its tokens, if the user wants to know.
   void complete(const AgentPaths& paths, const SessionPlace& place, Json& event);
 
@@ -22,9 +26,9 @@ class EngineTranscript {
     std::string entry_id;
     Json message;
   };
-  /// The user's question of the last event that had one, once the file has its entry too. Answers it once.
+  /// One of the user's questions that events have told, once the file has its entry too. Answers each once.
   std::optional<Question> next_question();
-  /// When to ask for it again.
+  /// When to ask again.
   std::chrono::nanoseconds until_next_look() const;
 
  private:
@@ -33,11 +37,15 @@ class EngineTranscript {
   using Clock = std::chrono::steady_clock;
   struct Search {
     Json question;
-    std::string file;
-    std::chrono::milliseconds pause{10};
-    Clock::time_point next_look = {};
+    Clock::time_point end;
   };
-  std::optional<Search> search_;
+  std::optional<std::string> find_entry(const Json& question);
+
+  std::vector<Search> searches_;  // in the order of their questions
+  std::string asked_in_;          // their file
+  uint64_t told_to_ = 0;          // behind the entry of the last question that was answered
+  int looks_ = 0;                 // since the last question
+  Clock::time_point next_look_;
   std::string file_;
   uint64_t read_to_ = 0;
   std::optional<EarlierReplies> earlier_;

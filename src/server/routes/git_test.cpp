@@ -90,7 +90,7 @@ TEST_F(GitRoutesTest, KeepsCheckoutsSideBySide) {
   // A click too many.
   std::array<std::string, 4> answers;
   TaskGroup clicks;
-  for (std::string& answer : answers) clicks.start("click", [&] { answer = add(" feature/x "); });
+  for (std::string& answer : answers) (void)clicks.start("click", [&] { answer = add(" feature/x "); });
   clicks.wait();
   std::ranges::sort(answers);
   const std::string path = beside + "/feature-x";

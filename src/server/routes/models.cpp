@@ -23,15 +23,19 @@ namespace {
 
 struct ModelsQuery {
   std::optional<std::string> scope;
+  std::optional<std::string> own_agent;  // tells what it can do with them, too
   static const FieldList fields;
 };
-constexpr Field models_query_fields[]{field<&ModelsQuery::scope>("scope")};
+constexpr Field models_query_fields[]{field<&ModelsQuery::scope>("scope"),
+                                      field<&ModelsQuery::own_agent>("ownAgent")};
 constexpr FieldList ModelsQuery::fields = models_query_fields;
 
 http::Response get_models(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<ModelsQuery>(request));
   const auto stores = state.model_lists.get(state.paths);
-  return json_response(query.scope == "all" ? stores->all : stores->enabled);
+  Json answer = to_json(query.scope == "all" ? stores->all : stores->enabled);
+  if (!query.own_agent) answer.get_object().erase("ownAgent");
+  return json_response(answer);
 }
 
 struct DefaultModelBody {

@@ -20,6 +20,8 @@ TEST_F(ModelsRoutesTest, ShowEveryChangeAtOnce) {
   EXPECT_THAT(ask("GET", "models"), Not(HasSubstr("own:a")));
   add_models();
   EXPECT_THAT(ask("GET", "models"), HasSubstr(R"("own:a":"a")"));
+  EXPECT_THAT(ask("GET", "models"), testing::EndsWith(R"("isScoped":false})"));
+  EXPECT_THAT(ask("GET", "models", "", "ownAgent=1"), HasSubstr(R"("ownAgent":{)"));
   EXPECT_EQ(ask("PUT", "models/default", R"({"provider": "own", "modelId": "b", "thinkingLevel": "low"})"),
             R"(200 {"ok":true})");
   EXPECT_THAT(ask("GET", "models"), HasSubstr(R"("defaultModel":{"provider":"own","modelId":"b"},)"
@@ -69,13 +71,19 @@ TEST_F(ModelsRoutesTest, StoreKeysWithoutShowingThem) {
   EXPECT_THAT(providers, HasSubstr(R"({"id":"typesafe","displayName":"TypeSafe","configured":true,)"
                                    R"("modelCount":0,"supportsOAuth":false,"source":"stored"})"));
   EXPECT_THAT(providers, HasSubstr(R"(,"usesCallbackServer":false,"loggedIn":false,"supportsApiKey":true})"));
-  EXPECT_THAT(providers, HasSubstr(R"("github-copilot":"CORVID_GITHUB_CLIENT_ID")"));
+  EXPECT_THAT(providers, Not(HasSubstr("missingForSignIn")));
+  EXPECT_THAT(ask("GET", "auth/providers", "", "missingForSignIn=1"),
+              HasSubstr(R"("github-copilot":"CORVID_GITHUB_CLIENT_ID")"));
   EXPECT_THAT(providers, Not(HasSubstr("top-secret")));
   EXPECT_EQ(ask("POST", "auth/api-key/typesafe", R"({"key": "!exit 1"})"), R"(200 {"ok":true})");
   EXPECT_THAT(ask("GET", "auth/providers"),
               HasSubstr(R"("configured":false,"modelCount":0,"supportsOAuth":false,"unresolved":true,)"));
-  EXPECT_EQ(ask("DELETE", "auth/api-key/typesafe"), R"(200 {"ok":true})");
-  EXPECT_EQ(read_file(folder / "agent/auth.json").value(), "{}\n");
+  const std::string file = folder / "agent/auth.json";
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(ask("DELETE", "auth/api-key/typesafe"), R"(200 {"ok":true})");
+    EXPECT_EQ(read_file(file), "{}\n");
+    ASSERT_TRUE(remove_file(file));
+  }
 }
 
 }  // namespace

@@ -145,6 +145,8 @@ http::Response check_plugins(AppState& state, http::Request& request) {
     for (const ConfiguredPackage& package : load_configured_packages(state.paths, *project))
       packages.push_back({.source = package.source, .scope = package.scope, .project = *project});
   JsonArray updates = check_package_updates(state.paths, packages, request.gone);
+  if (source && scope)
+    for (Json& update : updates) update.get_object()["scope"] = *scope;  // in the words of the request
   if (source && updates.empty()) return json_error_response(404, "Configured package not found");
   return json_response({{"updates", std::move(updates)}});
 }

@@ -31,6 +31,9 @@ TEST_F(PluginRoutesTest, RefuseWhatCannotBeDone) {
       {"/check", R"({"cwd":")" + project + "\"}", R"(200 {"updates":[]})"},
       {"/check", R"({"source":"git:x","scope":"global","cwd":")" + project + "\"}",
        R"(404 {"error":"Configured package not found"})"},
+      {"/check", R"({"source":"./a","scope":"user","cwd":")" + project + "\"}",
+       R"(200 {"updates":[{"source":"./a","scope":"user","displayName":"./a","type":"git",)"
+       R"("state":"unsupported"}]})"},
   };
   for (const auto& [path, body, answer] : cases)
     EXPECT_EQ(ask("POST", "plugins" + path, body), answer) << body;

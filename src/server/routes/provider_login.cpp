@@ -6,6 +6,7 @@
 #include "core/models/providers.h"
 #include "core/models/registry.h"
 #include "http/body.h"
+#include "http/query.h"
 #include "server/engine/runtime.h"
 #include "server/routes/routes.h"
 #include "server/stream/event_stream.h"
@@ -65,7 +66,15 @@ std::map<std::string, std::string> provider_names(const Counts& counts, const Js
   return names;
 }
 
+struct ProvidersQuery {
+  std::optional<std::string> missing_for_sign_in;  // tells that, too
+  static const FieldList fields;
+};
+constexpr Field providers_query_fields[]{field<&ProvidersQuery::missing_for_sign_in>("missingForSignIn")};
+constexpr FieldList ProvidersQuery::fields = providers_query_fields;
+
 http::Response list_auth_providers(AppState& state, http::Request& request) {
+  const auto query = TRY_OR_ANSWER(http::read_query<ProvidersQuery>(request));
   const JsonObject credentials = load_credentials(state.paths);
   const JsonObject own_providers = load_provider_entries(state.paths);
   const Counts counts = count_models(load_available_models(state.paths));
@@ -91,11 +100,12 @@ http::Response list_auth_providers(AppState& state, http::Request& request) {
   for (const auto& [provider, count] : counts)
     if (!find_provider_info(provider) && !own_providers.contains(provider))
       keys.push_back(key_item({provider, provider, count}, credentials, request.gone));
-  return json_response({{"providers", sign_ins},
-                        {"oauthProviders", sign_ins},
-                        {"apiKeyProviders", std::move(keys)},
-                        {"providerNames", to_json(provider_names(counts, own_providers))},
-                        {"missingForSignIn", std::move(missing)}});
+  JsonObject answer{{"providers", sign_ins},
+                    {"oauthProviders", sign_ins},
+                    {"apiKeyProviders", std::move(keys)},
+                    {"providerNames", to_json(provider_names(counts, own_providers))}};
+  if (query.missing_for_sign_in) answer["missingForSignIn"] = std::move(missing);
+  return json_response(std::move(answer));
 }
 
 struct ApiKeyBody {

@@ -91,11 +91,11 @@ Result<SessionTitle> ask_for_title(const AgentPaths& paths, const ModelDef& mode
   const CancelToken question = cancel.child();
   std::atomic<bool> late = false;
   TaskGroup timer;
-  timer.start("title time limit", [&] {
+  TRY(timer.start("title time limit", [&] {
     if (!timer.token().sleep_for(std::chrono::seconds(90))) return;
     late = true;
     question.cancel();
-  });
+  }));
   auto title = generate_session_title(paths, to_provider_model(model), entries, question);
   if (!title && late) return fail(ErrorKind::timed_out, "Session title generation timed out");
   return title;

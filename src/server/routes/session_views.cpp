@@ -2,6 +2,7 @@
 #include "base/text.h"
 #include "core/sessions/reference.h"
 #include "core/sessions/view.h"
+#include "core/settings/settings.h"
 #include "harness/session/entry_json.h"
 #include "http/body.h"
 #include "http/query.h"

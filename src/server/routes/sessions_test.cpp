@@ -65,6 +65,10 @@ TEST_F(SessionsRoutesTest, ListingKnowsWhichSubagentsHaveDied) {
                     stored));
     const Json sessions = ask_json("GET", "sessions", "", "details=1").at("sessions");
     EXPECT_EQ(sessions.at(0).at("relation").at("status"), Json(shown));
+    EXPECT_EQ(ask("GET", "subagents/" + std::string(stored)),
+              fmt::format(R"(200 {{"run":{{"sessionId":"{}","parentSessionId":"","profile":"",)"
+                          R"("description":"","status":"{}"}}}})",
+                          stored, shown));
     if (std::string_view(stored) == "running") {
       {
         const auto elsewhere = FileClaim::take(file, std::chrono::milliseconds(0), CancelToken::none());
@@ -91,6 +95,20 @@ TEST_F(SessionsRoutesTest, TellOfNewAndDeletedSessionsBeforeAnyoneListsThem) {
   EXPECT_EQ(version(), with_one);
   remove_file(file).value();
   EXPECT_GT(version(), with_one);
+}
+
+TEST_F(SessionsRoutesTest, DeferOnlyThoughtsThatTheyCut) {
+  const std::pair<std::string, bool> cases[] = {
+      {"  ", false}, {std::string(240, 'x'), false}, {std::string(241, 'x'), true}};
+  for (const auto& [thought, deferred] : cases) {
+    constexpr const char* entry = R"({{"type":"message","id":"1","message":{{"role":"assistant","content":[)"
+                                  R"({{"type":"thinking","thinking":"{}"}}]}}}})";
+    const std::string file = add("one", fmt::format(entry, thought) + "\n");
+    const Json answer = ask_json("GET", "sessions/one/context", "", "deferThinking=1");
+    const Json& shown = answer.at("context").at("messages").at(0).at("content").at(0);
+    EXPECT_EQ(shown.at("deferred"), deferred) << thought;
+    ASSERT_TRUE(remove_file(file));
+  }
 }
 
 TEST_F(SessionsRoutesTest, AnswerWhatIsStored) {

@@ -6,6 +6,7 @@
 #include "http/query.h"
 #include "os/file.h"
 #include "server/routes/routes.h"
+#include "server/session_list.h"
 
 namespace corvid::server {
 namespace {
@@ -95,14 +96,20 @@ http::Response delete_subagent_profile(AppState& state, http::Request& request) 
 
 http::Response get_subagent(AppState& state, http::Request& request) {
   const std::string& id = request.parameters[0];
-  const auto record = state.subagents->read(id);
-  if (!record) return json_error_response(404, "Subagent not found");
+  std::vector<SessionInfo> sessions;
+  if (const auto file = find_session_path(state.paths.sessions_dir, id))
+    if (auto info = read_session_info(*file, request.gone)) sessions.push_back(*std::move(info));
+  finish_sessions(state, sessions, request.gone);
+  const SubagentRelation* subagent = nullptr;
+  if (!sessions.empty() && sessions[0].relation)
+    subagent = std::get_if<SubagentRelation>(&*sessions[0].relation);
+  if (!subagent) return json_error_response(404, "Subagent not found");
   return json_response(JsonObject{{"run",
                                    {{"sessionId", id},
-                                    {"parentSessionId", record->parent_session_id},
-                                    {"profile", record->profile},
-                                    {"description", record->description},
-                                    {"status", enum_text(record->status)}}}});
+                                    {"parentSessionId", subagent->parent_session_id},
+                                    {"profile", subagent->profile},
+                                    {"description", subagent->description},
+                                    {"status", subagent->status}}}});
 }
 
 http::Response control_subagent(AppState& state, http::Request& request) {

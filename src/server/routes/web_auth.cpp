@@ -40,7 +40,7 @@ http::Response log_in(AppState& state, http::Request& request) {
   if (!state.password) return json_error_response(404, "Password authentication is disabled");
   // Judged under the lock: guesses that arrive together must not slip past the wait.
   const LoginAttempt attempt = state.login_throttle.with([&](LoginThrottle& throttle) {
-    return throttle.attempt(request.sender, body.password, *state.password, std::chrono::steady_clock::now());
+    return throttle.attempt(request, body.password, *state.password, std::chrono::steady_clock::now());
   });
   switch (attempt.outcome) {
     case LoginAttempt::Outcome::accepted:

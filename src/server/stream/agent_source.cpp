@@ -21,9 +21,10 @@ const AgentMessage* finished_message(const SessionEvent& event) {
 
 class AgentEventSource final : public EventSource {
  public:
-  AgentEventSource(AppState& state, std::string session_id)
+  AgentEventSource(AppState& state, std::string session_id, const std::string& file)
       : state_(state),
         session_id_(std::move(session_id)),
+        transcript_(file),
         events_(state.sessions->events(session_id_)),
         subscription_(events_->subscribe()),
         ongoing_(subscription_.ongoing) {}
@@ -100,11 +101,11 @@ class AgentEventSource final : public EventSource {
 
   AppState& state_;
   const std::string session_id_;
+  EngineTranscript transcript_;  // begins before the events do
   const std::shared_ptr<SessionEvents> events_;
   SessionEvents::Subscription subscription_;
   Guarded<OngoingEvents> ongoing_;  // at the events that were published last
   ReplyNotices notices_;
-  EngineTranscript transcript_;
 };
 
 }  // namespace
@@ -125,7 +126,9 @@ OpenedSource open_agent_source(AppState& state, const std::string& session_id) {
   const auto id = find_session_id(state, session_id);
   if (!id) return refuse(id.error());
   // From before the agent starts, so that nothing is missed.
-  auto source = std::make_unique<AgentEventSource>(state, *id);
+  const auto worker = state.sessions->find(*id);
+  const auto file = worker ? worker->place().file : find_session_path(state.paths.sessions_dir, *id);
+  auto source = std::make_unique<AgentEventSource>(state, *id, file.value_or(""));
   if (const auto woken = state.sessions->wake(*id); !woken) return refuse(woken.error());
   return source;
 }

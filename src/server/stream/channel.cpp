@@ -28,8 +28,8 @@ StreamChannel::StreamChannel(std::string name, const ChannelKind& kind, uint64_t
       created_at_(now_ms()),
       ring_({.initial = kind.first_ring, .maximum = ring_maximum}) {}
 
-void StreamChannel::start() {
-  tasks_.start("channel source", [this] {
+Result<> StreamChannel::start() {
+  return tasks_.start("channel source", [this] {
     source_->run(*this, tasks_.token());
     source_over_ = true;
   });
@@ -70,10 +70,10 @@ uint64_t StreamChannel::position_of(const Entry& entry, const StreamCursor& curs
   return counts_offsets(cursor) && offset ? *offset : entry.seq;
 }
 
-// The cursor of a client that had all that is no longer kept.
+// Where the oldest event stands that is kept, or the beginning while none is lost. Who had less begins anew.
 uint64_t StreamChannel::oldest_cursor(const StreamCursor& cursor) const {
-  const Entry* lost = ring_.newest_lost();
-  return std::max(position_of(begin_, cursor), lost ? position_of(*lost, cursor) : 0);
+  const Entry* oldest = ring_.newest_lost() ? &ring_.entries().front() : &begin_;
+  return std::max(position_of(begin_, cursor), position_of(*oldest, cursor));
 }
 
 uint64_t StreamChannel::newest_cursor(const StreamCursor& cursor) const {
@@ -109,7 +109,8 @@ std::optional<StreamChannel::Missed> StreamChannel::find_missed(const StreamCurs
 
 StreamChannel::Missed StreamChannel::missed_behind(uint64_t seen, const StreamCursor& cursor) const {
   Missed missed;
-  uint64_t before = oldest_cursor(cursor);
+  const Entry* lost = ring_.newest_lost();
+  uint64_t before = position_of(lost ? *lost : begin_, cursor);
   for (const Entry& entry : ring_.entries()) {
     const uint64_t position = position_of(entry, cursor);
     // What doesn't move the offset, such as an end, stands where the event before it stood.

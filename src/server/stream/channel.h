@@ -38,7 +38,7 @@ class StreamChannel final : public EventSink {
   StreamChannel(std::string name, const ChannelKind& kind, uint64_t ring_maximum,
                 std::unique_ptr<EventSource> source, StreamLosses& losses,
                 std::function<void(int64_t)> on_growth);
-  void start();
+  Result<> start();
 
   const std::string& name() const { return name_; }
   const ChannelKind& kind() const { return kind_; }

@@ -83,8 +83,11 @@ TEST(StreamChannel, TellsOfEventsThatWentForWantOfRoom) {
   fixture.channel.subscribe(1, first, {});
   const std::string large = '"' + std::string(200'000, 'x') + '"';
   for (int i = 0; i < 4; ++i) fixture.channel.publish(large);  // 2 to 5; two of them fit
-  EXPECT_EQ(fixture.channel.subscribe(2, second, {2u}), Subscription::cursor_too_old);
-  EXPECT_EQ(fixture.channel.subscribe(2, second, {3u}), Subscription::made);
+  EXPECT_EQ(fixture.channel.subscribe(2, second, {3u}), Subscription::cursor_too_old);
+  EXPECT_EQ(fixture.channel.subscribe(2, second, {4u}), Subscription::made);
+  EXPECT_THAT(sent(*second),
+              ElementsAre(R"({"op":"gap","channel":"c","from":4,"to":5,"reason":"cursor_too_old"})",
+                          HasSubstr(R"("seq":5)")));
 }
 
 TEST(StreamChannel, NeverWaitsForAClient) {

@@ -53,7 +53,9 @@ void StreamConnection::closed() {
     }
     return any;
   });
-  if (follows) socket_->start("stream end", [self = shared_from_this()] { self->leave_all(); });
+  // Leaving may wait for a source's end, so only without another thread this one does it.
+  if (follows && !socket_->start("stream end", [self = shared_from_this()] { self->leave_all(); }))
+    leave_all();
 }
 
 void StreamConnection::receive(http::WebSocketMessage::Kind kind, std::string data) {
@@ -125,7 +127,10 @@ void StreamConnection::add_job(const std::string& channel, Job job) {
     lane.jobs.push_back(std::move(job));
     return !std::exchange(lane.busy, true);
   });
-  if (starts) socket_->start("stream channel", [self = shared_from_this(), channel] { self->work(channel); });
+  // Who asks again on a new connection may find a thread.
+  if (starts &&
+      !socket_->start("stream channel", [self = shared_from_this(), channel] { self->work(channel); }))
+    outbox_->cut_off(1013, "busy");
 }
 
 void StreamConnection::work(const std::string& channel) {

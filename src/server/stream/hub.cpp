@@ -33,7 +33,8 @@ RingBudgets read_ring_budgets() {
 
 StreamHub::StreamHub(const RingBudgets& budgets, std::span<const ChannelKind> kinds)
     : budgets_(budgets), kinds_(kinds) {
-  tasks_.start("ring upkeep", [this] {
+  // Without it, quiet channels only keep more of their events.
+  (void)tasks_.start("ring upkeep", [this] {
     while (tasks_.token().sleep_for(upkeep_interval)) shrink_quiet_rings();
   });
 }
@@ -101,13 +102,18 @@ Result<StreamHub::SharedChannel, SubscribeError> StreamHub::open(AppState& state
   return add(name, *kind, *std::move(source));
 }
 
-StreamHub::SharedChannel StreamHub::add(const std::string& name, const ChannelKind& kind,
-                                        std::unique_ptr<EventSource> source) {
+Result<StreamHub::SharedChannel, SubscribeError> StreamHub::add(const std::string& name,
+                                                                const ChannelKind& kind,
+                                                                std::unique_ptr<EventSource> source) {
   const auto channel =
       std::make_shared<StreamChannel>(name, kind, budgets_.*kind.largest_ring, std::move(source), losses_,
                                       [this](int64_t growth) { account(growth); });
   channels_.with([&](Channels& channels) { channels[name] = channel; });
-  channel->start();
+  if (const auto started = channel->start(); !started) {
+    forget(channel);
+    channel->remove();
+    return std::unexpected(SubscribeError::unavailable(started.error().message));
+  }
   return channel;
 }
 
@@ -140,12 +146,14 @@ void StreamHub::leave(const SharedChannel& channel, uint64_t listener, Farewell 
   if (farewell == Farewell::final || return_time == 0s) return remove_unused(channel);
   const Abandoned abandoned{channel, channel->subscriptions(),
                             std::chrono::steady_clock::now() + return_time};
-  const bool is_first = abandoned_.with([&](Abandonments& all) {
-    all[return_time].push_back(abandoned);
-    return all[return_time].size() == 1;
+  abandoned_.with([&](Abandonments& all) {
+    auto& waiting = all[return_time];
+    waiting.push_back(abandoned);
+    // One task for all: connections may break by the hundred. Without a thread for it, this channel stays.
+    if (waiting.size() == 1 &&
+        !tasks_.start("abandoned channels", [this, return_time] { remove_abandoned(return_time); }))
+      waiting.clear();
   });
-  // One task for all: connections may break by the hundred.
-  if (is_first) tasks_.start("abandoned channels", [this, return_time] { remove_abandoned(return_time); });
 }
 
 void StreamHub::remove_abandoned(std::chrono::seconds return_time) {

@@ -104,7 +104,8 @@ class StreamHub {
 
   std::shared_ptr<std::mutex> lock_of(const std::string& name);
   Result<SharedChannel, SubscribeError> open(AppState& state, const std::string& name, bool returns);
-  SharedChannel add(const std::string& name, const ChannelKind& kind, std::unique_ptr<EventSource> source);
+  Result<SharedChannel, SubscribeError> add(const std::string& name, const ChannelKind& kind,
+                                            std::unique_ptr<EventSource> source);
   void remove_unused(const SharedChannel& channel);
   void forget(const SharedChannel& channel);
   void remove_abandoned(std::chrono::seconds return_time);

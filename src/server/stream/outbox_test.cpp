@@ -22,13 +22,13 @@ TEST(Outbox, HoldsUpAClientThatAsksAndNeverReads) {
     }
     outbox.send_if_soon("pong");
     TaskGroup client;
-    client.start("client", [&] { const auto turn = outbox.wait_for_room(); });
+    (void)client.start("client", [&] { const auto turn = outbox.wait_for_room(); });
     EXPECT_FALSE(client.wait_for(10ms));
     outbox.next();
     client.wait();
 
     outbox.send(std::string(size, 'x'));
-    client.start("client", [&] { const auto turn = outbox.wait_for_room(); });
+    (void)client.start("client", [&] { const auto turn = outbox.wait_for_room(); });
     outbox.finish();  // the connection ends
     client.wait();
   }

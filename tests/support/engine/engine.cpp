@@ -54,7 +54,7 @@ void ScriptedEngine::take(const std::string& line) {
   const auto steps = script.take(type);
   if (!steps) return obey({.command = command});
   // They may wait, and other commands are carried out meanwhile.
-  tasks_.start("steps", [this, command, steps = *steps] {
+  (void)tasks_.start("steps", [this, command, steps = *steps] {
     play(steps, {.command = command, .cancel = tasks_.token()});
   });
 }
@@ -74,7 +74,7 @@ void ScriptedEngine::take_prompt(const Json& command) {
     (text_of(command, "streamingBehavior") == "steer" ? prompts.steering : prompts.follow_up).push_back(text);
     return false;
   });
-  if (starts) return tasks_.start("run", [this, command, cancel] { run_prompt(command, cancel); });
+  if (starts) return (void)tasks_.start("run", [this, command, cancel] { run_prompt(command, cancel); });
   answer({.command = command}, {{"data", {{"queued", true}}}});
   show_queues();
 }
@@ -83,7 +83,7 @@ void ScriptedEngine::take_extension_request(const Json& request) {
   JsonObject command = request.at("params").as_object();
   command["type"] = request.at("method");
   command["id"] = request.at("id");
-  tasks_.start("extension", [this, command = Json(std::move(command))] {
+  (void)tasks_.start("extension", [this, command = Json(std::move(command))] {
     const Scene scene{.command = command, .cancel = tasks_.token(), .for_extension = true};
     if (const auto steps = script.take(text_of(command, "type")))
       play(*steps, scene);

@@ -11,7 +11,7 @@ import { openFile, type Folder } from '../../stores/folder.svelte';
 import { day, t } from '../../stores/preferences.svelte';
 import { sessions, sessionTitle } from '../../stores/sessions.svelte';
 import type { SessionInfo } from '../../api/types';
-import { sectionPath, sections, settingPath } from '../settings/sections';
+import { sections, settingPath } from '../settings/sections';
 
 export interface Found {
   id: string;
@@ -60,7 +60,7 @@ function findSettings(typed: string): Found[] {
       title: t(setting),
       hint: setting === name ? t('settings') : t(name),
       points: fit(t(setting), typed),
-      act: () => router.go(setting === name ? sectionPath(id) : settingPath(id, setting)),
+      act: () => router.go(settingPath(id, setting === name ? '' : setting)),
     })),
   );
 }
@@ -101,7 +101,7 @@ export async function findWords(typed: string, signal: AbortSignal): Promise<{ f
     // The title of many sessions is how they begin. Those that fit were found before.
     const isTitle = hit.titleMatch || title.includes(match + said.after.slice(0, 8).trimEnd());
     if (isTitle && fit(title, typed) > 0) return [];
-    const act = () => router.go(sessionPath(session.id, entryId));
+    const act = () => router.go(sessionPath(session.id, entryId, entryId && match));
     const found = { title, hint: placeOf(session), points: 1, act, ...(!hit.titleMatch && { said }) };
     return [{ id: `words ${session.id}`, icon: 'talk', ...found }];
   });

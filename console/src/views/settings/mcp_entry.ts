@@ -11,10 +11,14 @@ function wordsOf(line: string): string[] {
   return found.map((word) => word.replace(/"([^"]*)"|'([^']*)'/g, (_, double = '', single = '') => double + single));
 }
 
-/** A name that says something: of a package or a host. */
+/** What only starts others. */
+const runners = /^(npx|npm|pnpm|yarn|bunx?|uvx?|pipx|node|deno|python[\d.]*|exec|dlx|run)$/;
+
+/** That of the program or package. What follows it may be a key, and models read the name. */
 function nameFor(words: readonly string[]): string {
-  const last = words.findLast((word) => !word.startsWith('-')) ?? 'server';
-  return (last.split('/').at(-1) ?? last).replace(/@[\d.^~a-z]*$/, '') || 'server';
+  const names = words.filter((word) => !word.startsWith('-')).map((word) => word.split('/').at(-1) ?? '');
+  const found = names.find((name) => name && !runners.test(name)) ?? 'server';
+  return found.replace(/@[\d.^~a-z]*$/, '') || 'server';
 }
 
 /** Empty when nothing can be made of it. A name holds only where there is one server. */

@@ -1,6 +1,7 @@
 // The sections of the settings, in the order in which they are listed.
 import type { Component } from 'svelte';
 import { api } from '../../api/client';
+import { router } from '../../router.svelte';
 import type { TextKey } from '../../texts';
 
 export interface Section {
@@ -9,12 +10,11 @@ export interface Section {
   name: TextKey;
   /** The settings in it, for those who look for one of them. Each is the `id` of its place there. */
   holds: readonly TextKey[];
-  load: () => Promise<{ default: Component }>;
+  load: (folder: string) => Promise<{ default: Component }>;
 }
 
 /** For those about a folder too: once it has no conversation, a server that was restarted knows it no more. */
-const withFolder = (load: Section['load']) => async () => {
-  const folder = localStorage.getItem('corvid-folder');
+const withFolder = (load: () => ReturnType<Section['load']>) => async (folder: string) => {
   const [view] = await Promise.all([load(), folder && api.validateFolder(folder).catch(() => {})]);
   return view;
 };
@@ -52,9 +52,13 @@ export const sections: readonly Section[] = [
   },
 ];
 
-export const sectionPath = (id: string) => `/settings/${id}`;
+export const sectionPath = (id: string) => (id ? `/settings/${id}` : '/settings');
 
-export const settingPath = (id: string, setting: TextKey) => `${sectionPath(id)}#${setting}`;
+/** Leads there, and stays with the project that is chosen in the address. */
+export function settingPath(id = '', setting: TextKey | '' = ''): string {
+  const folder = router.open('folder');
+  return sectionPath(id) + (folder && `?folder=${encodeURIComponent(folder)}`) + (setting && `#${setting}`);
+}
 
 /** Where the key of a provider is changed. */
 export const keyPath = (provider: string) => `${sectionPath('models')}?key=${encodeURIComponent(provider)}`;
