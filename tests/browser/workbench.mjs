@@ -5,7 +5,7 @@ import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { connect, createServer } from 'node:net';
-import { tmpdir } from 'node:os';
+import { availableParallelism, loadavg, tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
@@ -13,14 +13,15 @@ import { isDeepStrictEqual } from 'node:util';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
 const { chromium } = createRequire(join(root, 'console/package.json'))('playwright-core');
-const patience = 30_000;
+
+/** What takes so long stands still. Where others wait for each core as well, all takes as many times longer. */
+const patience = () => 30_000 * Math.max(1, loadavg()[0] / availableParallelism());
 
 // A test that waits for ever would hold up all others. Whatever ends it, its programs end with it.
-const longest = 10 * 60_000;
-setTimeout(() => {
-  console.error('This takes too long.');
+const longest = setTimeout(() => {
+  console.error('This test stands still.');
   process.exit(1);
-}, longest).unref();
+}, 10 * 60_000).unref();
 const programs = [];
 process.on('exit', () => programs.forEach((child) => child.kill()));
 
@@ -28,7 +29,7 @@ export const programPath = (name) => join(root, process.env.CORVID_BUILD ?? 'bui
 
 /** Waits until what is read is as expected: the page may still be drawing it. */
 export async function becomes(read, expected, message) {
-  const end = Date.now() + patience;
+  const end = Date.now() + patience();
   let value = await read();
   for (; !isDeepStrictEqual(value, expected) && Date.now() < end; value = await read())
     await new Promise((resolve) => setTimeout(resolve, 50));
@@ -110,6 +111,7 @@ export function writeSession({ agent, project }, id, messages) {
  * script of the page has caught, and what its policy has forbidden.
  */
 export async function openWorkbench(options) {
+  longest.refresh(); // each test opens one
   const ends = [];
   const close = async () => {
     while (ends.length) await ends.pop()();
@@ -151,10 +153,10 @@ async function begin(ends, { isNew = false, prepare, options = [], environment, 
   // Faults that only a slow line brings to light: CORVID_LATENCY=150
   const latency = process.env.CORVID_LATENCY;
   const address = latency ? await slowLineTo(corvid.said, latency) : corvid.said;
-  const browser = await chromium.launch({ executablePath: findChromium() });
+  const browser = await chromium.launch({ executablePath: findChromium(), timeout: patience() });
   ends.push(() => browser.close());
   const page = await (await browser.newContext({ locale: 'en', ...device })).newPage();
-  page.setDefaultTimeout(patience);
+  page.context().setDefaultTimeout(patience());
   ends.push(() => page.unrouteAll({ behavior: 'ignoreErrors' })); // answers that a test holds back may still be on their way
   const faults = [];
   page.on('pageerror', (error) => faults.push(error.message));
@@ -195,7 +197,7 @@ async function begin(ends, { isNew = false, prepare, options = [], environment, 
     },
     stop: (signal) => corvid.stop(signal),
     restart: async () => {
-      const end = Date.now() + patience;
+      const end = Date.now() + patience();
       // A program of another test may have got the port meanwhile, for as long as it runs.
       for (let taken = true; taken; )
         await startCorvid(port).then(
