@@ -3,6 +3,7 @@ import { api, ApiError, isUnanswered, newId, words } from '../api/client';
 import { stream } from '../api/stream';
 import type { AgentEvent, AgentState, McpStanding, Message, Question, SessionContext } from '../api/types';
 import { Branches, endOf, type Place } from './branches.svelte';
+import { router } from '../router.svelte';
 import { draftOf, isArrival, Outbox, type Draft, type Queue, type Sent } from './outbox.svelte';
 import { t } from './preferences.svelte';
 import { sessions } from './sessions.svelte';
@@ -215,13 +216,14 @@ export class Conversation {
 
   /** Does the same, and shows the other branch up to there if need be. */
   async find(entry: string): Promise<number> {
-    const { moves } = this;
+    const before = [this.moves, router.moves];
     const place = await this.reach(entry);
     if (place >= 0 || this.hasLeft) return place;
     // Addresses may name anything: nothing can follow what isn't there.
     await this.attempt(async () => {
       const { entryIds } = await api.context(this.id, { leafId: entry });
-      if (entryIds.includes(entry) && !this.hasLeft && moves === this.moves) await this.goTo(entry);
+      const hasGoneOn = this.hasLeft || before[0] !== this.moves || before[1] !== router.moves;
+      if (entryIds.includes(entry) && !hasGoneOn) await this.goTo(entry);
     });
     return this.reach(entry);
   }
