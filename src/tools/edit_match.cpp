@@ -62,11 +62,9 @@ struct Places {
   static constexpr size_t most_shown = 5;
 };
 
-// The second place may overlap the first: one edit can't mean both.
 Places find_places(std::string_view text, std::string_view part) {
   Places places;
-  for (size_t at = 0; (at = find_text(text, part, at)) != std::string_view::npos;
-       at += places.count == 1 ? 1 : part.size())
+  for (size_t at = 0; (at = find_text(text, part, at)) != std::string_view::npos; at += part.size())
     if (++places.count <= Places::most_shown) places.first.push_back(at);
   return places;
 }
@@ -246,7 +244,9 @@ FsResult<PlacedEdit> Editing::place(size_t index) const {
     begin = find_text(loose_content_, whole_text);
     size = whole_text.size();
     if (begin == std::string::npos) {
-      begin = find_text(loose_content_ + '\n', loose_text + '\n');
+      // Another indentation than that of the file's next line would add up with it.
+      const std::string_view next = loose_text.ends_with('\n') ? "\n" : "";
+      begin = find_text(loose_content_ + '\n', fmt::format("{}{}", loose_text, next));
       size = loose_text.size();
     }
   }

@@ -40,6 +40,7 @@ TEST(ApplyEdits, KeepsWhatStandsBesideALooseMatch) {
       // Blanks at the old text's end are replaced with it, and stay where only the file has them.
       {"    foo()  \n    bar()\n", {{"foo()\n    ", "baz()\n    "}}, "    baz()\n    bar()\n"},
       {"it\u2019s fine", {{"it's ", "it is "}}, "it is fine"},
+      {"it\u2019s, fine", {{"it's ", "it is"}}, "it is, fine"},
       {"a, \n\u2018b\u2019", {{"\n'b'", "b"}}, "a, b"},
       {"\u2018a\u2019 b \nc", {{"'a'", "A"}, {"\nc", "C"}}, "A b C"},
       // Signs that belong to the letter before them; exact matches that end in the blanks that go.
@@ -145,11 +146,7 @@ TEST(ApplyEdits, RefusesWhatIsNotClear) {
        {{"a \n", ""}, {"b", ""}},
        "invalid: Found 2 occurrences of edits[0] in f." + ambiguous +
            "Match 1 at line 1:\n1: a \n2: b\nMatch 2 at line 3:\n2: b\n3: a\n4: \n" + closing},
-      // Places may overlap, and a letter is another one with its accent.
-      {"});\n});\n});",
-       {{"});\n});", ""}},
-       "invalid: Found 2 occurrences of the text in f." + ambiguous +
-           "Match 1 at line 1:\n1: });\n2: });\nMatch 2 at line 2:\n1: });\n2: });\n3: });\n" + closing},
+      // A letter is another one with its accent.
       {"cafe\u0301 cafe",
        {{"cafe", ""}},
        "invalid: Found 2 occurrences of the text in f." + ambiguous +
