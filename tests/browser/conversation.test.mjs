@@ -212,6 +212,9 @@ test('back to an earlier message, and from branch to branch', async (t) => {
   await page.unrouteAll({ behavior: 'wait' });
   await page.evaluate(() => new Promise(requestAnimationFrame));
   assert.deepEqual(await texts(), before, 'What was asked for before comes too late');
+  await message('You', 'Which shape?').getByRole('button', { name: 'Edit' }).click();
+  await becomes(() => page.getByRole('textbox', { name: 'Edit' }).inputValue(), 'Which shape?');
+  await page.keyboard.press('Escape');
 
   await message('Agent', 'It is red.').getByRole('button', { name: 'Go on from here' }).click();
   await message('Agent', 'It is round.').waitFor({ state: 'detached' });

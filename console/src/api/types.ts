@@ -271,7 +271,7 @@ export interface FileEntry {
 export interface EditableText {
   editable: boolean;
   /** Why it isn't. */
-  reason?: 'symlink' | 'access' | 'size' | 'encoding' | 'binary';
+  reason?: 'missing' | 'symlink' | 'access' | 'size' | 'encoding' | 'binary';
   text?: string;
   /** Tells versions apart. */
   sha256?: string;

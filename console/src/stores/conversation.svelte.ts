@@ -1,10 +1,11 @@
 // One session: its transcript, its agent, and what is asked of both.
-import { api, ApiError, isUnanswered, newId, words } from '../api/client';
+import { api, ApiError, insist, words } from '../api/client';
 import { stream } from '../api/stream';
+import { router } from '../router.svelte';
 import type { AgentEvent, AgentState, McpStanding, Message, Question, SessionContext } from '../api/types';
 import { Branches, endOf, type Place } from './branches.svelte';
-import { router } from '../router.svelte';
-import { draftOf, isArrival, Outbox, type Draft, type Queue, type Sent } from './outbox.svelte';
+import { nothing, type Draft, type Prompt } from './draft.svelte';
+import { outboxOf, promptOf, type Outbox, type Queue, type Way } from './outbox.svelte';
 import { t } from './preferences.svelte';
 import { sessions } from './sessions.svelte';
 import { textOf, Transcript, type Entry } from './transcript.svelte';
@@ -26,7 +27,7 @@ export const bookmarks = new Map<string, Bookmark>();
 export class Conversation {
   readonly transcript = new Transcript();
   readonly branches: Branches;
-  readonly outbox = new Outbox();
+  readonly outbox: Outbox;
   agent = $state.raw<AgentState | null>(null);
   /** In dollars, for the whole session. */
   cost = $state(0);
@@ -44,11 +45,8 @@ export class Conversation {
   questions = $state.raw<Question[]>([]);
   /** What the person folded or unfolded: it outlives the elements, which exist only while they are in sight. */
   unfolded = $state<Record<string, boolean>>({});
-  /**
-   * The entry that the next message follows, when it isn't the newest one: the person went back, or looks at
-   * another branch. Empty for the very beginning.
-   */
-  place = $state<string | null>(null);
+  /** Messages that are being changed, by the keys of their entries. */
+  edits = $state<Record<number, Draft>>({});
 
   /** When its agent got the tools that it has. */
   equippedAt = $state(Date.now());
@@ -64,7 +62,6 @@ export class Conversation {
   private growing: Message | null = null;
   private frame: number | null = null;
   private readingOlder: Promise<void> | null = null;
-  private changing: Promise<unknown> = Promise.resolve();
   private hasNewBranches = true;
   /** Rises when the person goes to another branch. */
   private moves = 0;
@@ -80,11 +77,24 @@ export class Conversation {
 
   constructor(readonly id: string) {
     this.branches = new Branches(id);
+    this.outbox = outboxOf(id);
     addEventListener('focus', this.lookAgain);
     // What there is to read comes first: the agent takes longer to wake.
-    this.opened = this.attempt(() => this.readNewest(false, Math.max(bookmarks.get(id)?.count ?? 0, 10)));
+    this.opened = this.attempt(async () => {
+      await this.readNewest(false, Math.max(bookmarks.get(id)?.count ?? 0, 10));
+      this.outbox.catchUp();
+    });
     this.joined = this.opened.then(() => this.join());
     void this.joined.then(() => this.read());
+  }
+
+  /** The entry that the next message follows, when it isn't the newest one. */
+  get place(): string | null {
+    return this.outbox.place;
+  }
+  set place(entry: string | null) {
+    this.moves++;
+    this.outbox.place = entry;
   }
 
   private join(): Promise<void> {
@@ -133,7 +143,7 @@ export class Conversation {
     await this.findBackend();
     // When nothing is under way any more, the page also tells what was never stored.
     await this.readPage(wasAway && !this.isRunning);
-    if (wasAway) this.outbox.compare(this.transcript.entries, known, gone);
+    if (wasAway) this.outbox.findLost(gone, this.transcript.entries, known);
     await this.readBranches();
   }
 
@@ -148,6 +158,7 @@ export class Conversation {
     // Who has gone elsewhere meanwhile must not see one branch and write to another.
     const isWanted = !this.hasLeft && moves === this.moves;
     if (isWanted && this.transcript.takeNewest(page, seen, isSettled)) this.hasNewBranches = true;
+    this.outbox.look(this.transcript.entries);
     return page;
   }
 
@@ -317,7 +328,7 @@ export class Conversation {
         break;
       case 'queue_update':
         this.told.queues++;
-        this.outbox.queue = event;
+        this.outbox.update(event);
         break;
       case 'prompt_error':
         this.tell(event.errorMessage);
@@ -347,7 +358,7 @@ export class Conversation {
         // Asking for its state would start the engine again.
         this.questions = [];
         this.setRunning(false);
-        this.outbox.giveBack(this.outbox.written);
+        this.outbox.takeBack(this.outbox.written);
         // What it hadn't stored by then is lost.
         void this.readPage(true);
         break;
@@ -404,51 +415,11 @@ export class Conversation {
     }
   }
 
-  /**
-   * Throws when the server refuses the message, which is then the sender's to keep. `known` is all that was said
-   * before.
-   */
-  async send(
-    { text, images }: Draft,
-    behavior: 'steer' | 'followUp' = 'steer',
-    known = this.transcript.entries,
-  ): Promise<void> {
+  /** Throws when the server refuses the message, which is then the sender's to keep. */
+  send(prompt: Prompt, way: Way = {}): Promise<void> {
     this.error = '';
-    const draft: Sent = { text, images, known, isAnswered: false };
-    const place = this.place;
-    this.outbox.add(draft, this.isRunning);
-    try {
-      await this.changing;
-      if (place !== null) {
-        await this.insist(draft, 'navigate_tree', { targetId: place });
-        this.hasNewBranches = true;
-      }
-      this.place = null;
-      const prompt = { message: text, images, streamingBehavior: behavior };
-      const taken = await this.insist<{ disposition?: string }>(draft, 'prompt', prompt);
-      draft.isAnswered = true;
-      // An extension of the engine did what it says: no run begins, and no message comes of it.
-      if (taken?.disposition === 'handled') this.outbox.forget(draft);
-    } catch (error) {
-      this.place = place;
-      this.outbox.forget(draft);
-      throw error;
-    }
-  }
-
-  /** Asks until there is an answer: a line that breaks must neither lose a message nor bring it twice. */
-  private async insist<T>(draft: Sent, type: string, members: object): Promise<T | null> {
-    for (const name = newId(); ; ) {
-      try {
-        return await api.command<T>(this.id, { type, ...members }, name);
-      } catch (error) {
-        if (!isUnanswered(error)) throw error;
-      }
-      await new Promise((resolve) => setTimeout(resolve, 1000));
-      // One that has started anew since doesn't know what it has done before.
-      const page = await api.context(this.id, { tail: 10 }).catch(() => null);
-      if (page?.messages.some((message, index) => isArrival(message, page.entryIds[index] ?? null, draft))) return null;
-    }
+    const forked = () => (this.hasNewBranches = true);
+    return this.outbox.send(prompt, { known: this.transcript.entries, forked, ...way });
   }
 
   /** Wakes the agent anew, with the tools, skills and settings that there are now. */
@@ -470,7 +441,7 @@ export class Conversation {
 
   async stop(): Promise<void> {
     try {
-      this.outbox.giveBack((await this.command<Partial<Queue> | null>('abort')) ?? {});
+      this.outbox.takeBack((await this.command<Partial<Queue> | null>('abort')) ?? {});
     } catch (error) {
       // It may have ended by itself just now.
       await this.attempt(() => this.readState());
@@ -493,17 +464,14 @@ export class Conversation {
     return isDone;
   }
 
-  /** Returns what nobody has read yet. */
-  async takeBack(): Promise<Draft> {
-    return this.outbox.takeBack(await this.command<Queue>('clear_queue'));
+  /** What nobody has read yet stands in the message box again. */
+  async takeBack(): Promise<void> {
+    this.outbox.takeBack(await this.command<Queue>('clear_queue'));
   }
 
   /** The next message waits for it: it is meant for the model and the tools that were chosen before. */
   async change(type: string, members: object): Promise<void> {
-    // One after the other: the last choice counts.
-    const change = this.changing.then(() => this.command(type, members));
-    this.changing = Promise.allSettled([change]);
-    await change;
+    await this.outbox.inTurn(() => this.command(type, members));
     await this.readState();
   }
 
@@ -527,7 +495,6 @@ export class Conversation {
 
   /** Shows the branch that ends there. The next message follows it. */
   async goTo(entry: string | null): Promise<void> {
-    this.moves++;
     this.place = entry;
     await this.readPage(false);
     await this.readBranches();
@@ -544,28 +511,31 @@ export class Conversation {
     const question = entries.findLast(({ message }) => message.role === 'user');
     const answer = question ? entries.slice(entries.indexOf(question) + 1) : [];
     const isBegun = answer.some(({ message, runs }) => textOf(message).trim() || Object.keys(runs).length > 0);
-    if (question?.id && !isBegun) await this.sendAgain(question, draftOf(question.message));
-    else await this.send({ text: t('goOnText'), images: [] });
+    if (question?.id && !isBegun) await this.sendAgain(question, promptOf(question.message));
+    else await this.send({ ...nothing, text: t('goOnText') });
   }
 
   /** Sends a message anew: what followed its first form stays in a branch of its own. */
-  async sendAgain(entry: Entry, draft: Draft): Promise<void> {
-    if (!entry.id) return;
+  async sendAgain(entry: Entry, prompt: Prompt): Promise<void> {
+    const { id } = entry;
+    if (!id) return;
     if (this.isRunning) throw new Error(t('waitForEnd'));
-    const { parentId } = await api.entry(this.id, entry.id);
-    const { entries } = this.transcript;
-    const place = this.place;
-    this.moves++;
-    this.place = parentId ?? '';
-    this.transcript.cutFrom(entry);
+    const { place } = this;
+    const known = this.transcript.entries;
+    const parent = (await insist(() => api.entry(this.id, id))).parentId ?? '';
+    // Who has gone to another branch meanwhile stays there.
+    if (this.place === place) {
+      this.place = parent;
+      this.transcript.cutFrom(entry);
+    }
     try {
-      await this.send(draft, 'steer', entries);
+      await this.send(prompt, { known, place: parent });
+      delete this.edits[entry.key];
     } catch (error) {
-      this.moves++;
-      this.place = place ?? entries.at(-1)?.end ?? null;
-      this.transcript.entries = entries;
-      // The box that sent it went with the entry.
-      this.error = words(error);
+      if (this.place === parent) {
+        this.place = place ?? known.at(-1)?.end ?? null;
+        this.transcript.entries = known;
+      }
       throw error;
     }
   }
