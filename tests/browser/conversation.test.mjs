@@ -506,7 +506,7 @@ test('each card of a sub-agent leads to its own, also while tasks that begin ali
   }
   await ask('/open/read');
   await see('All is well.');
-  await page.locator('[aria-live]', { hasText: 'All is well.' }).waitFor({ state: 'attached' });
+  await page.locator('[aria-live=polite]', { hasText: 'All is well.' }).waitFor({ state: 'attached' });
   await bench.answer('It is.');
   await say('Thanks');
   await page.getByRole('button', { name: '3 sub-agents' }).waitFor();
