@@ -3,22 +3,9 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { becomes, openWorkbench, writeSession } from './workbench.mjs';
+import { becomes, hold, openWorkbench, writeSession } from './workbench.mjs';
 
 const isCommand = (request, type) => request.method() === 'POST' && request.postDataJSON()?.type === type;
-
-/** Holds the answers to some requests back until they are let go. */
-async function hold(page, url, isMeant) {
-  let letGo;
-  const gate = new Promise((resolve) => (letGo = resolve));
-  await page.route(url, async (route) => {
-    if (!isMeant(route.request())) return route.fallback();
-    const response = await route.fetch();
-    await gate;
-    await route.fulfill({ response });
-  });
-  return letGo;
-}
 
 test('a picture that the server makes smaller leaves its message as it was', async (t) => {
   const bench = await openWorkbench();
@@ -316,6 +303,7 @@ test('a line that falls silent is noticed, and the answer goes on over a new one
     { parts: [{ say: 'I look at it first.' }, { call: 'bash', arguments: { command: 'true' } }] },
     { parts: [{ say: 'It begins here' }, { wait: 'silent' }, { more: ' and ends there.' }] },
   ]);
+  await page.clock.install();
   await bench.begin('Tell me');
   await see('It begins here');
   // It doesn't wait for the end of the run.
@@ -323,9 +311,12 @@ test('a line that falls silent is noticed, and the answer goes on over a new one
 
   isDead = true;
   await ask('/open/silent');
-  await page.getByText('The connection to corvid is lost.').waitFor({ timeout: 15_000 });
+  await page.clock.pauseAt(await page.evaluate(() => Date.now() + 1000)); // from here on, no machine is too slow
+  await page.clock.runFor(13_000);
+  await see('The connection to corvid is lost.');
   isDead = false;
-  await page.getByRole('log').getByText('It begins here and ends there.').waitFor({ timeout: 8_000 });
+  await page.clock.runFor(5000);
+  await page.getByRole('log').getByText('It begins here and ends there.').waitFor();
   await page.getByText('The connection to corvid is lost.').waitFor({ state: 'detached' });
   assert.deepEqual(bench.faults, []);
 });

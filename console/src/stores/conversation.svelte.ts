@@ -14,6 +14,15 @@ const answerable = ['select', 'confirm', 'input', 'editor', 'custom'];
 /** How many turns are read at once while someone scrolls back. */
 const usualTail = 200;
 
+/** The topmost entry that was in sight, how far it was scrolled, and how many there are from it on. */
+interface Bookmark {
+  entry: string;
+  offset: number;
+  count: number;
+}
+/** Where somebody has stopped reading, by conversation. What was left at its end has none. */
+export const bookmarks = new Map<string, Bookmark>();
+
 export class Conversation {
   readonly transcript = new Transcript();
   readonly branches: Branches;
@@ -42,6 +51,8 @@ export class Conversation {
   equippedAt = $state(Date.now());
   servers = $state.raw<McpStanding>({ connecting: [], failed: [] });
 
+  /** Settled when there is something to read. */
+  private readonly opened: Promise<void>;
   /** Settled when nothing that happens from now on is missed, or when the stream keeps us waiting. */
   readonly joined: Promise<void>;
 
@@ -51,6 +62,8 @@ export class Conversation {
   private frame: number | null = null;
   private readingOlder: Promise<void> | null = null;
   private hasNewBranches = true;
+  /** Rises when the person goes to another branch. */
+  private moves = 0;
   /** How often the stream has told of these. */
   private readonly told = { runs: 0, queues: 0 };
   private leave = () => {};
@@ -66,10 +79,11 @@ export class Conversation {
     this.outbox = outboxOf(id);
     addEventListener('focus', this.lookAgain);
     // What there is to read comes first: the agent takes longer to wake.
-    this.joined = this.attempt(async () => {
-      await this.readNewest(false, 10);
+    this.opened = this.attempt(async () => {
+      await this.readNewest(false, Math.max(bookmarks.get(id)?.count ?? 0, 10));
       this.outbox.catchUp();
-    }).then(() => this.join());
+    });
+    this.joined = this.opened.then(() => this.join());
     void this.joined.then(() => this.read());
   }
 
@@ -136,12 +150,12 @@ export class Conversation {
   }
 
   private async readNewest(isSettled: boolean, tail: number): Promise<SessionContext> {
-    const { mark } = this.transcript;
-    const place = this.place;
+    const { seen } = this.transcript;
+    const { place, moves } = this;
     const page = await api.context(this.id, { leafId: place, tail });
     // Who has gone elsewhere meanwhile must not see one branch and write to another.
-    const isWanted = !this.hasLeft && place === this.place;
-    if (isWanted && this.transcript.takeNewest(page, mark, isSettled)) this.hasNewBranches = true;
+    const isWanted = !this.hasLeft && moves === this.moves;
+    if (isWanted && this.transcript.takeNewest(page, seen, isSettled)) this.hasNewBranches = true;
     this.outbox.look(this.transcript.entries);
     return page;
   }
@@ -160,7 +174,8 @@ export class Conversation {
 
   private async readBranches(): Promise<void> {
     if (!this.hasNewBranches || this.hasLeft) return;
-    this.hasNewBranches = false;
+    // A message on its way may begin another one.
+    this.hasNewBranches = this.outbox.sending.length > 0;
     await this.attempt(() => this.branches.read());
   }
 
@@ -197,22 +212,28 @@ export class Conversation {
     return this.readingOlder;
   }
 
-  /** Reads as far back as an entry, and returns its place. One of another branch is shown at the end of that. */
-  async find(entry: string): Promise<number> {
+  /** Reads as far back as an entry, and returns its place: less than 0 when it isn't in this branch. */
+  async reach(entry: string): Promise<number> {
     const place = () => this.transcript.entries.findIndex(({ id }) => id === entry);
-    await this.joined;
+    await this.opened;
     for (let edge; place() < 0 && this.transcript.edge !== edge && !this.hasLeft;) {
       edge = this.transcript.edge;
       await this.readOlder(1000);
     }
-    if (place() < 0 && !this.hasLeft) {
-      // Addresses may name anything: nothing can follow what isn't there.
-      await this.attempt(async () => {
-        const { entryIds } = await api.context(this.id, { leafId: entry });
-        if (entryIds.includes(entry) && !this.hasLeft) await this.goTo(entry);
-      });
-    }
     return place();
+  }
+
+  /** Does the same, and shows the other branch up to there if need be. */
+  async find(entry: string): Promise<number> {
+    const { moves } = this;
+    const place = await this.reach(entry);
+    if (place >= 0 || this.hasLeft) return place;
+    // Addresses may name anything: nothing can follow what isn't there.
+    await this.attempt(async () => {
+      const { entryIds } = await api.context(this.id, { leafId: entry });
+      if (entryIds.includes(entry) && !this.hasLeft && moves === this.moves) await this.goTo(entry);
+    });
+    return this.reach(entry);
   }
 
   /** Returns what has waited until now, and does no more. */
@@ -277,8 +298,9 @@ export class Conversation {
         break;
       case 'user_message_entry':
         this.transcript.name(event.message, event.entryId);
-        // In the other tab someone may have gone back first: what is shown here isn't what it follows.
-        void (this.isFromElsewhere ? this.readPage(false) : Promise.resolve()).then(() => this.readBranches());
+        // Where someone went back first, here or in another tab, what is shown may not be what it follows.
+        if (this.isFromElsewhere || this.hasNewBranches) void this.readPage(false).then(() => this.readBranches());
+        void this.readBranches();
         break;
       case 'tool_execution_start':
         this.transcript.caller(event.toolCallId)?.begin(event.toolCallId);
@@ -464,14 +486,18 @@ export class Conversation {
   }
 
   choose({ fork, way }: Place, step: number): Promise<void> {
-    const chosen = fork.ways[way + step];
+    // Who presses twice goes two ways on, though the first one may still be on its way.
+    const wanted = fork.ways.findIndex((node) => endOf(node) === this.place);
+    const chosen = fork.ways[(wanted < 0 ? way : wanted) + step];
     return chosen ? this.goTo(endOf(chosen)) : Promise.resolve();
   }
 
   /** Shows the branch that ends there. The next message follows it. */
   async goTo(entry: string | null): Promise<void> {
+    this.moves++;
     this.place = entry;
-    await this.read();
+    await this.readPage(false);
+    await this.readBranches();
   }
 
   /** Back to where the agent works. */
@@ -499,6 +525,7 @@ export class Conversation {
     const parent = (await insist(() => api.entry(this.id, id))).parentId ?? '';
     // Who has gone to another branch meanwhile stays there.
     if (this.place === place) {
+      this.moves++;
       this.place = parent;
       this.transcript.cutFrom(entry);
     }
@@ -507,6 +534,7 @@ export class Conversation {
       delete this.edits[entry.key];
     } catch (error) {
       if (this.place === parent) {
+        this.moves++;
         this.place = place ?? known.at(-1)?.end ?? null;
         this.transcript.entries = known;
       }

@@ -1,5 +1,6 @@
 #include "desktop/gtk/host.h"
 
+#include "base/text.h"
 #include "desktop/gtk/downloads.h"
 #include "desktop/gtk/window.h"
 #include "desktop/texts.h"
@@ -77,11 +78,16 @@ Result<std::unique_ptr<GtkHost>> GtkHost::connect(GtkHostOptions options) {
   gtk_window_set_default_icon(read_icon(192).get());
   auto context = make_context(options.data_directory);
   keep_downloads(context.get());
-  return std::unique_ptr<GtkHost>(
-      new GtkHost(std::make_unique<Impl>(Impl{.environment = std::move(options.environment),
-                                              .windows = {.on_action = std::move(options.on_action),
-                                                          .settings = make_settings(),
-                                                          .context = std::move(context)}})));
+  std::unique_ptr<GtkHost> host(new GtkHost(
+      std::make_unique<Impl>(Impl{.environment = std::move(options.environment),
+                                  .windows = {.on_action = std::move(options.on_action),
+                                              .settings = make_settings(),
+                                              .context = std::move(context),
+                                              .zoom_file = join_path(options.data_directory, "zoom")}})));
+  Windows& windows = host->impl_->windows;
+  if (const auto kept = parse_unsigned(read_file(windows.zoom_file).value_or("")))
+    windows.set_zoom(static_cast<double>(*kept) / 1000);
+  return host;
 }
 
 void GtkHost::run() {
