@@ -389,6 +389,7 @@ test('a task that a crash has broken off is told from one that somebody has stop
   await page.getByRole('group', { name: 'Command' }).nth(1).waitFor();
   await press('Stop');
   await see('Stopped');
+  assert.equal(await page.evaluate(() => document.activeElement.id), 'message');
   await page.reload();
   await see('Stopped');
   await becomes(() => page.getByText('The answer was cut off.').count(), 0);
