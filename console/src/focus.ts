@@ -1,7 +1,7 @@
 import { tick } from 'svelte';
 
 /** Where fingers type, a keyboard comes with the focus and covers half of the page. */
-export const isTouched = matchMedia('(hover: none)').matches;
+export const isTouched = matchMedia('(hover: none) and (pointer: coarse)').matches;
 
 /** Lets the keyboard go on here when what had the focus has left the page. */
 export async function catchFocus(find: () => HTMLElement | null | undefined): Promise<void> {
@@ -20,9 +20,15 @@ export function focusWhenThere(find: () => HTMLElement | null | undefined): () =
   giveUp();
   const before = document.activeElement;
   const observer = new MutationObserver(look);
-  const stop = () => observer.disconnect();
+  const over = new AbortController();
+  const stop = () => {
+    observer.disconnect();
+    over.abort();
+  };
   const wait = setTimeout(stop, 5000);
   giveUp = stop;
+  // Also who stays goes elsewhere, once they click or write there.
+  for (const event of ['pointerdown', 'input']) addEventListener(event, stop, { capture: true, signal: over.signal });
   function look() {
     // Rows of lists are there before they are seen.
     const first = find();
@@ -47,6 +53,9 @@ export function showWhole(form: HTMLElement): void {
   if (isTouched || document.activeElement === document.body) return;
   form.querySelector<HTMLElement>('input, select, textarea')?.focus({ preventScroll: true });
 }
+
+/** Somebody is in a text: in a field, a file or a terminal. */
+export const isTyping = () => document.activeElement?.matches('input, textarea, [data-text]') === true;
 
 /** The message box is where most people go on. */
 export const messageBox = () => document.getElementById('message');

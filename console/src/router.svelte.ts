@@ -1,6 +1,7 @@
 // What the address names: a view, and what is open beside it.
 let path = $state('');
 let entry = $state('');
+let words = $state('');
 let query = $state.raw(new URLSearchParams());
 let moves = $state(0);
 let isFresh = $state(false);
@@ -17,7 +18,9 @@ export function decoded(address: string, decode = decodeURIComponent): string {
 function look(): void {
   moves++;
   path = location.pathname;
-  entry = decoded(location.hash.slice(1));
+  const [named = '', said = ''] = location.hash.slice(1).split('/');
+  entry = decoded(named);
+  words = decoded(said);
   query = new URLSearchParams(location.search);
 }
 look();
@@ -40,6 +43,10 @@ export const router = {
   /** The entry of it to show; empty for the newest. */
   get entry(): string {
     return entry;
+  },
+  /** What it was found by; empty when it was named. */
+  get words(): string {
+    return words;
   },
   /** Rises whenever someone goes somewhere, also to where they are. */
   get moves(): number {
@@ -87,7 +94,9 @@ export const router = {
 };
 
 const part = encodeURIComponent;
-export const sessionPath = (id: string, entry = '') => `/sessions/${part(id)}` + (entry && `#${part(entry)}`);
+/** Leads to an entry of it, or to words of that. */
+export const sessionPath = (id: string, entry = '', words = '') =>
+  `/sessions/${part(id)}` + (entry && `#${part(entry)}`) + (words && `/${part(words)}`);
 
 /** For links: stays in the page, unless the person wants a new tab. */
 export function follow(event: MouseEvent): void {

@@ -1,7 +1,7 @@
 // What stands beside the talk: changes, files and shells, with a real repository.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { becomes, openWorkbench } from './workbench.mjs';
@@ -129,6 +129,8 @@ test('who saves and types on finds each word where it was typed', async (t) => {
   await text.press('Tab'); // leads on
   await keyboard.press('Alt+j');
   await keyboard.press('Alt+u');
+  await keyboard.press('Control+z');
+  await changes.getByRole('button', { name: 'Put back' }).click();
   await keyboard.press('Control+s');
   await isSaved(changes);
   await changes.getByRole('button', { name: 'station.ts' }).getByText('+1').waitFor({ state: 'detached' });
@@ -172,14 +174,15 @@ test('one key leads from change to change, and on into the next file', async (t)
   assert.deepEqual(bench.faults, []);
 });
 
-test('a terminal takes letters that two keys make, and is replayed as wide as it was', async (t) => {
+test('a terminal takes letters that two keys make, and is replayed as it was', async (t) => {
   const bench = await openWorkbench({ prepare });
   await showChanges(t, bench);
   const { page } = bench;
   await page.keyboard.press('Alt+r');
   const terminal = page.getByRole('region', { name: 'Terminal' });
   await page.waitForFunction(() => document.activeElement?.matches('.xterm-helper-textarea'));
-  await page.keyboard.type('clear; echo caf');
+  // Programs ask what terminal it is, and wait for the answer.
+  await page.keyboard.type("printf '\\e[c'; read -rsd c; clear; echo caf");
   // As Firefox tells it.
   await page.evaluate(() => {
     const keys = document.activeElement;
@@ -199,6 +202,11 @@ test('a terminal takes letters that two keys make, and is replayed as wide as it
   const replayed = wider.getByRole('region', { name: 'Terminal' });
   await replayed.getByText(/^=a+/).waitFor();
   await replayed.getByText(/^caf\u00E9\s*$/).waitFor();
+  await replayed.getByRole('textbox').focus();
+  await wider.keyboard.type('mine');
+  await replayed.getByText(/^=minea+/).waitFor(); // and no second answer before it
+  await terminal.getByRole('button', { name: 'New terminal' }).dblclick();
+  await terminal.getByRole('button', { name: 'Terminal 2' }).waitFor();
   assert.deepEqual(bench.faults, []);
 });
 
@@ -253,10 +261,21 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   await page.keyboard.press('Enter');
   await files.getByRole('button', { name: 'notes.md' }).waitFor();
   await files.getByRole('textbox', { name: /notes.md/ }).pressSequentially('Unsaved');
+  let rename;
+  const late = new Promise((resolve) => (rename = resolve));
+  await page.route(/type=rename/, (route) => late.then(() => route.continue()));
   await files.getByRole('button', { name: 'notes.md' }).press('F2');
   await page.getByRole('textbox', { name: 'Rename' }).fill('words.md');
   await page.keyboard.press('Enter');
+  await files.getByRole('button', { name: 'station.ts' }).press('F2');
+  rename();
   await files.getByRole('textbox', { name: /words.md/ }).getByText('Unsaved').waitFor();
+  await becomes(() => page.getByRole('textbox', { name: 'Rename' }).inputValue(), 'station.ts');
+  await page.keyboard.press('Escape');
+  rmSync(join(project, 'words.md'));
+  await files.getByText('This file is gone.').waitFor();
+  await press('Save');
+  await becomes(() => existsSync(join(project, 'words.md')), true);
   for (const state of ['hidden', 'visible']) {
     await press('Files');
     await files.waitFor({ state });
@@ -307,6 +326,23 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   });
   await files.getByRole('navigation').dispatchEvent('drop', { dataTransfer });
   await see('Cannot upload into .git');
+
+  // What fails to open or to download says so here.
+  writeFileSync(join(project, 'letter.docx'), 'no letter');
+  await files.getByRole('button', { name: 'letter.docx' }).click();
+  await see('damaged');
+  symlinkSync('/etc/hostname', join(project, 'outside'));
+  await files.getByRole('listitem').filter({ hasText: 'outside' }).getByRole('button', { name: 'Actions' }).press('Enter');
+  await press('Download');
+  await see('may not open this');
+  // Whoever looks elsewhere is asked when they are back.
+  const brought = { name: 'station.ts', mimeType: 'text/plain', buffer: Buffer.from('brought') };
+  await files.locator('input[type=file]').setInputFiles(brought);
+  await page.keyboard.press('Alt+c');
+  await page.getByRole('region', { name: 'Changes' }).waitFor();
+  await page.keyboard.press('Alt+l');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Replace' }).click();
+  await becomes(() => readFileSync(join(project, 'station.ts'), 'utf8'), 'brought');
   assert.deepEqual(bench.faults, []);
 });
 
@@ -341,7 +377,8 @@ test('a file outside the project is saved once the person agrees, and instructio
   await bench.begin('What went wrong?');
   const files = page.getByRole('region', { name: 'Files' });
   await page.getByRole('link', { name: outside }).click();
-  await files.getByRole('textbox', { name: outside }).fill('mine');
+  await files.getByRole('textbox', { name: outside }).press('Control+a');
+  await page.keyboard.type('mine');
   await bench.press('Save');
   const question = page.getByRole('alertdialog');
   await question.getByRole('button', { name: 'Cancel' }).click();
@@ -367,15 +404,19 @@ test('a risky task gets a checkout of its own, which goes again when nothing is 
   await page.goto(bench.url);
   await folder.fill(bench.project);
   await bench.press('Worktrees');
+  let letGo;
+  const gate = new Promise((resolve) => (letGo = resolve));
+  await page.route('**/api/worktrees', (route) => gate.then(() => route.continue()));
   await page.getByRole('textbox', { name: 'Branch for a new worktree' }).fill('risky');
   await page.keyboard.press('Enter');
-  await page.waitForFunction(() => document.querySelector('input[list]').value.endsWith('risky'));
-  const place = await folder.inputValue();
-  await bench.answer('Here.');
-  await say('Try it');
-  await see('Here.');
-  writeFileSync(join(place, 'new.ts'), 'unsaved');
+  await bench.answer('It is tried.');
+  await say('Try it'); // waits for the checkout
+  letGo();
+  await see('It is tried.');
   await page.getByRole('link', { name: 'New session', exact: true }).click();
+  const place = await folder.inputValue();
+  assert.match(place, /risky$/);
+  writeFileSync(join(place, 'new.ts'), 'unsaved');
   await page.getByRole('listitem').filter({ hasText: 'risky' }).getByRole('button', { name: 'Remove' }).click();
   const question = page.getByRole('alertdialog');
   await question.getByRole('button', { name: 'Remove' }).click();

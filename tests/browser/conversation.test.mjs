@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { becomes, openWorkbench } from './workbench.mjs';
+import { becomes, hold, openWorkbench, writeSession } from './workbench.mjs';
 
 test('an answer that streams and writes a file, then is steered, stopped, and read again', async (t) => {
   const bench = await openWorkbench();
@@ -199,12 +199,22 @@ test('back to an earlier message, and from branch to branch', async (t) => {
 
   await message('You', 'Which shape?').getByRole('button', { name: 'Edit' }).click();
   await answer('It is small.');
+  // Who is quick has gone back before the page learns that the answer is stored, and where.
+  const letGo = await hold(page, /context\?(?!.*leafId)/);
   await page.getByRole('textbox', { name: 'Edit' }).fill('Which size?');
   await page.getByRole('textbox', { name: 'Edit' }).press('Enter');
   await see('It is small.');
   await page.getByRole('button', { name: 'Previous branch' }).click();
   await see('It is round.');
-  assert.deepEqual(await texts(), ['Which colour?', 'It is red.', 'Which shape?', 'It is round.']);
+  const before = ['Which colour?', 'It is red.', 'Which shape?', 'It is round.'];
+  assert.deepEqual(await texts(), before);
+  letGo();
+  await page.unrouteAll({ behavior: 'wait' });
+  await page.evaluate(() => new Promise(requestAnimationFrame));
+  assert.deepEqual(await texts(), before, 'What was asked for before comes too late');
+  await message('You', 'Which shape?').getByRole('button', { name: 'Edit' }).click();
+  await becomes(() => page.getByRole('textbox', { name: 'Edit' }).inputValue(), 'Which shape?');
+  await page.keyboard.press('Escape');
 
   await message('Agent', 'It is red.').getByRole('button', { name: 'Go on from here' }).click();
   await message('Agent', 'It is round.').waitFor({ state: 'detached' });
@@ -426,6 +436,78 @@ test('steps that went well fold into a line once the agent has gone on', async (
   await see('1 of 2');
   await page.getByRole('searchbox').fill('second one');
   await page.locator('blockquote').getByText('A second one is needed.').waitFor();
+  assert.deepEqual(bench.faults, []);
+});
+
+test('words that were found are in sight, and one comes back to where one stopped reading', async (t) => {
+  const lines = Array.from({ length: 900 }, (_, i) => `const reading${i} = sensor(${i});`).join('\n');
+  const said = [
+    { role: 'user', content: 'Show the code' },
+    { role: 'assistant', content: [{ type: 'text', text: '```ts\n' + lines + '\n```' }] },
+    { role: 'user', content: 'Thanks' },
+  ];
+  const bench = await openWorkbench({
+    prepare: (places) => {
+      writeSession(places, 'long', said);
+      writeSession(places, 'short', [{ role: 'user', content: 'Hello' }]);
+    },
+  });
+  t.after(bench.close);
+  const { page, see } = bench;
+  /** The words that are marked, and how far from the middle they are. */
+  const marked = () =>
+    page.evaluate(() => {
+      const [words] = CSS.highlights.get('chosen') ?? [];
+      const { top, height } = document.querySelector('[role=log]').parentElement.getBoundingClientRect();
+      return words && `${words} ${Math.round((words.getBoundingClientRect().top - top) / height - 0.5)}`;
+    });
+  await page.goto(bench.url + 'sessions/long');
+  await see('Thanks');
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('reading300');
+  await see('1 of 1');
+  await becomes(marked, 'reading300 0');
+
+  const scrolled = () => page.evaluate(() => document.querySelector('[role=log]').parentElement.scrollTop);
+  const before = await scrolled();
+  const link = (name) => page.getByRole('navigation', { name: 'Sessions' }).getByRole('link', { name });
+  await link('Hello').click();
+  await page.getByRole('article').getByText('Hello').waitFor();
+  await becomes(() => page.getByRole('searchbox').count(), 0);
+  await link('Show the code').click();
+  await becomes(scrolled, before);
+
+  await page.keyboard.press('Control+k');
+  await page.getByRole('combobox', { name: 'Search' }).fill('reading700');
+  await page.getByRole('option', { name: 'reading700' }).waitFor();
+  await page.keyboard.press('Enter');
+  await becomes(marked, 'reading700 0');
+  assert.deepEqual(bench.faults, []);
+});
+
+test('each card of a sub-agent leads to its own, also while tasks that begin alike are under way', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask, see, say } = bench;
+  await page.request.put(bench.url + 'api/subagents/settings', { data: { enabled: true } });
+  const parts = ['first', 'second', 'third'];
+  const task = (part) => `You know this project. Read all that there is, and tell what is wrong in the ${part} part.`;
+  const calls = parts.map((part) => ({ call: 'subagent', arguments: { prompt: task(part), description: 'Read' } }));
+  const works = { parts: [{ say: 'I read.' }, { wait: 'read' }] };
+  await ask('/script', [{ parts: calls }, works, works, works, { parts: [{ say: 'All is **well**.' }] }]);
+  await bench.begin('Is all well?');
+  const cards = page.getByRole('group', { name: 'Sub-agent' });
+  for (const part of parts) {
+    await cards.filter({ hasText: `the ${part} part` }).getByRole('link').click();
+    await page.getByRole('article', { name: 'You' }).getByText(`the ${part} part`).waitFor();
+    await page.goBack();
+  }
+  await ask('/open/read');
+  await see('All is well.');
+  await page.locator('[aria-live]', { hasText: 'All is well.' }).waitFor({ state: 'attached' });
+  await bench.answer('It is.');
+  await say('Thanks');
+  await page.getByRole('button', { name: '3 sub-agents' }).waitFor();
   assert.deepEqual(bench.faults, []);
 });
 

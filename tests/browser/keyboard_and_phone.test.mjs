@@ -32,9 +32,18 @@ test('what stands open is in the address, and each folder finds its pane as it w
   await page.goBack();
   await pane.waitFor();
   await page.setViewportSize({ width: 900, height: 700 }); // the pane lies over the talk now
+  const hasKeys = (selector) => page.waitForFunction((name) => document.activeElement.matches(name), selector);
   await page.keyboard.press('Alt+m');
   await pane.waitFor({ state: 'detached' });
-  await page.waitForFunction(() => document.activeElement.id === 'message');
+  await hasKeys('#message');
+  writeFileSync(join(bench.project, 'nest.txt'), '');
+  await page.setViewportSize({ width: 900, height: 400 }); // room for one view
+  await page.keyboard.press('Alt+l');
+  await hasKeys('[data-pane=files] *');
+  await page.keyboard.press('Alt+r');
+  await hasKeys('[data-pane=terminal] textarea');
+  await page.keyboard.press('Alt+m');
+  await hasKeys('#message');
   assert.deepEqual(bench.faults, []);
 });
 

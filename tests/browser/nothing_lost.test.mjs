@@ -3,22 +3,9 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { becomes, openWorkbench, writeSession } from './workbench.mjs';
+import { becomes, hold, openWorkbench, writeSession } from './workbench.mjs';
 
 const isCommand = (request, type) => request.method() === 'POST' && request.postDataJSON()?.type === type;
-
-/** Holds the answers to some requests back until they are let go. */
-async function hold(page, url, isMeant) {
-  let letGo;
-  const gate = new Promise((resolve) => (letGo = resolve));
-  await page.route(url, async (route) => {
-    if (!isMeant(route.request())) return route.fallback();
-    const response = await route.fetch();
-    await gate;
-    await route.fulfill({ response });
-  });
-  return letGo;
-}
 
 test('a picture that the server makes smaller leaves its message as it was', async (t) => {
   const bench = await openWorkbench();
@@ -132,6 +119,47 @@ test('a message counts once, wherever the line breaks on its way', async (t) => 
   await page.reload(); // before the answer to the request
   await see('Four.');
   await page.waitForFunction(() => document.querySelector('#message')?.value === '');
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a message goes where it was written, wherever somebody looks when its turn comes', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, answer, ask, see, say, message } = bench;
+  const row = (name) => page.getByRole('navigation', { name: 'Sessions' }).getByRole('link', { name });
+  const open = async (name) => {
+    await row(name).click();
+    await page.getByRole('log').getByText(`The ${name} sings.`).waitFor();
+  };
+  const said = () => page.getByRole('article', { name: 'You' }).allInnerTexts();
+  for (const name of ['wren', 'crane']) {
+    await answer(`The ${name} sings.`);
+    await bench.begin(name);
+    await see(`The ${name} sings.`);
+  }
+  let isBroken = true;
+  await page.route('**/api/agent/*', (route) =>
+    isBroken && isCommand(route.request(), 'prompt') ? route.abort() : route.fallback(),
+  );
+  await say('How tall?');
+  await say('How old?');
+  await message.fill('For the crane');
+  await open('wren');
+  await becomes(() => message.inputValue(), '');
+  await message.fill('For the wren');
+  await open('crane');
+  await becomes(() => message.inputValue(), 'For the crane');
+  for (const text of ['How tall?', 'How old?']) await becomes(() => page.getByText(text).count(), 1);
+  await open('wren');
+
+  await ask('/script', Array(2).fill({ parts: [{ say: 'Look it up.' }] }));
+  isBroken = false;
+  await row('crane done').waitFor();
+  await becomes(() => message.inputValue(), 'For the wren');
+  await becomes(said, ['wren']);
+  await open('crane');
+  await becomes(said, ['crane', 'How tall?', 'How old?']);
+  await becomes(() => message.inputValue(), 'For the crane');
   assert.deepEqual(bench.faults, []);
 });
 
@@ -275,6 +303,7 @@ test('a line that falls silent is noticed, and the answer goes on over a new one
     { parts: [{ say: 'I look at it first.' }, { call: 'bash', arguments: { command: 'true' } }] },
     { parts: [{ say: 'It begins here' }, { wait: 'silent' }, { more: ' and ends there.' }] },
   ]);
+  await page.clock.install();
   await bench.begin('Tell me');
   await see('It begins here');
   // It doesn't wait for the end of the run.
@@ -282,9 +311,12 @@ test('a line that falls silent is noticed, and the answer goes on over a new one
 
   isDead = true;
   await ask('/open/silent');
-  await page.getByText('The connection to corvid is lost.').waitFor({ timeout: 15_000 });
+  await page.clock.pauseAt(await page.evaluate(() => Date.now() + 1000)); // from here on, no machine is too slow
+  await page.clock.runFor(13_000);
+  await see('The connection to corvid is lost.');
   isDead = false;
-  await page.getByRole('log').getByText('It begins here and ends there.').waitFor({ timeout: 8_000 });
+  await page.clock.runFor(5000);
+  await page.getByRole('log').getByText('It begins here and ends there.').waitFor();
   await page.getByText('The connection to corvid is lost.').waitFor({ state: 'detached' });
   assert.deepEqual(bench.faults, []);
 });
@@ -335,6 +367,8 @@ test('every tab shows the branch that the next message follows', async (t) => {
   await tab.getByRole('textbox', { name: 'Message' }).fill('Which weight?');
   await tab.getByRole('textbox', { name: 'Message' }).press('Enter');
   await tab.getByRole('log').getByText('It is heavy.').waitFor();
+  await page.getByRole('textbox', { name: 'Message' }).press('ArrowUp');
+  await becomes(() => page.getByRole('textbox', { name: 'Message' }).inputValue(), 'Which weight?');
   showEntry();
   assert.deepEqual(bench.faults, []);
 });
@@ -392,5 +426,30 @@ test('who goes elsewhere while a session begins stays there, and the first messa
   assert.equal(page.url(), before);
   await session('Which shape?').click();
   await see('It is round.');
+  assert.deepEqual(bench.faults, []);
+});
+
+test('each first message runs in the project that was chosen when it was sent', async (t) => {
+  const bench = await openWorkbench({ prepare: ({ project }) => ['a', 'b'].forEach((name) => mkdirSync(join(project, name))) });
+  t.after(bench.close);
+  const { page, ask, see, say, message } = bench;
+  const folder = page.getByLabel('Folder');
+  await page.goto(bench.url);
+  const letGo = await hold(page, '**/api/agent/new', () => true);
+  await ask('/script', Array(3).fill({ parts: [{ say: 'Done.' }] }));
+  await folder.fill(join(bench.project, 'a'));
+  await say('First');
+  await say('It goes on');
+  await folder.fill(join(bench.project, 'b'));
+  await say('Second');
+  await message.fill('And');
+  letGo();
+  await see('Done.');
+  await becomes(() => message.inputValue(), 'And');
+  const begun = async () => {
+    const { sessions } = await (await page.request.get(bench.url + 'api/sessions?details=1')).json();
+    return sessions.map(({ firstMessage, cwd, messageCount }) => [firstMessage, cwd.at(-1), messageCount]).sort();
+  };
+  await becomes(begun, [['First', 'a', 4], ['Second', 'b', 2]]);
   assert.deepEqual(bench.faults, []);
 });

@@ -363,13 +363,24 @@ test('the folder that was opened last shows, and the keyboard stays in the list'
   await press('b');
   const shown = page.locator('code');
   await shown.getByText(join(bench.project, 'b')).waitFor();
-  assert.match(await focused(page), /Parent folder/);
+  await becomes(() => focused(page), '↑ Parent folder');
   const late = page.waitForResponse((response) => response.url().endsWith('a'));
   held.release();
   await (await late).finished();
   await becomes(() => shown.textContent(), join(bench.project, 'b'));
   await press('Use this folder');
   assert.equal(await page.evaluate(() => document.activeElement.value), join(bench.project, 'b'));
+
+  // Nobody has to wait for the folders in a folder to use it.
+  await press('Browse');
+  const slow = await holdFirst(page, 'GET', '**/api/cwd/browse*', { answer: true });
+  await press('↑ Parent folder');
+  await slow.arrived;
+  await press('Use this folder');
+  assert.equal(await page.getByLabel('Folder').inputValue(), bench.project);
+  slow.release();
+  await page.unrouteAll({ behavior: 'wait' });
+  await becomes(() => page.getByRole('button', { name: 'Use this folder' }).count(), 0);
 
   // One click leads back to a project that somebody has worked in.
   await page.getByRole('group', { name: 'Recent projects' }).getByRole('button', { name: 'theirs' }).click();

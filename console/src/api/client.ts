@@ -119,6 +119,16 @@ function parsed(text: string): unknown {
   }
 }
 
+async function reached(path: string, options: RequestInit): Promise<Response> {
+  const response = await fetch(path, options).catch((error: unknown) => {
+    if (options.signal?.aborted) throw error;
+    reach.isLost = true;
+    throw new Unanswered(t('unreachable'));
+  });
+  reach.isLost = false;
+  return response;
+}
+
 async function request<T>(
   method: string,
   path: string,
@@ -127,16 +137,11 @@ async function request<T>(
   headers: Record<string, string> = {},
 ): Promise<T> {
   const json = { headers: { 'Content-Type': 'application/json', ...headers }, body: JSON.stringify(body) };
-  const response = await fetch(path, {
+  const response = await reached(path, {
     method,
     signal,
     ...(body === undefined ? {} : body instanceof FormData ? { body } : json),
-  }).catch((error: unknown) => {
-    if (signal?.aborted) throw error;
-    reach.isLost = true;
-    throw new Unanswered(t('unreachable'));
   });
-  reach.isLost = false;
   const text = await response.text();
   const answer = parsed(text);
   if (response.ok && answer !== undefined) return answer as T;
@@ -156,11 +161,41 @@ async function refusal({ status, headers }: Response, text: string, answer: unkn
   return new ApiError(told || t('refusedBefore', String(status)), status, retryAfterMs);
 }
 
+/** For what the browser itself asks for: it would show a refusal in place of the page. */
+async function checked(address: string): Promise<string> {
+  const enough = new AbortController();
+  const response = await reached(address, { signal: enough.signal });
+  if (!response.ok) {
+    const text = await response.text();
+    throw await refusal(response, text, parsed(text));
+  }
+  enough.abort();
+  return address;
+}
+
+/** Gives a file to the person. */
+export async function download(address: string): Promise<void> {
+  const link = document.createElement('a');
+  link.href = await checked(address);
+  link.download = '';
+  link.click();
+}
+
 /** A question that may be dropped before its answer: then the server stops looking. */
 const ask = <T>(path: string, signal: AbortSignal) => request<T>('GET', path, undefined, signal);
 
 /** Up to an entry, or all of a session whose own folder is gone into another one. */
 export type ForkOptions = { entryId?: string } | { cwd: string };
+
+/** Whether a path leads anywhere. */
+const exists = (path: string) =>
+  request<unknown>('GET', path).then(
+    () => true,
+    (error: unknown) => {
+      if (error instanceof ApiError && error.status === 404) return false;
+      throw error;
+    },
+  );
 
 const part = encodeURIComponent;
 const agent = (id: string) => `/api/agent/${part(id)}`;
@@ -283,7 +318,12 @@ export const api = {
   oldPicture: (cwd: string, rev: string, path: string) =>
     `/api/git/commit-blob?cwd=${part(cwd)}&rev=${rev}&path=${part(path)}`,
 
-  editableText: (path: string) => request<EditableText>('GET', `${file(path)}?type=edit`),
+  editableText: async (path: string): Promise<EditableText> => {
+    const text = await request<EditableText>('GET', `${file(path)}?type=edit`);
+    // One that is gone can't be opened either. Of those outside of all projects nobody tells more.
+    const isGone = text.reason === 'access' && !(await exists(`${file(path)}?type=meta`).catch(() => true));
+    return isGone ? { ...text, reason: 'missing' } : text;
+  },
   /** What stands from that byte on, of any file that has text. */
   textPage: (path: string, offset: number) =>
     request<TextPage>('GET', `${file(path)}?type=read&offset=${offset}`),
@@ -292,14 +332,7 @@ export const api = {
     request<{ sha256: string }>('POST', `${file(path)}?type=write${isAgreed ? '&confirmExternal=1' : ''}`, { text, base }),
   /** With the id of one that there is, it is that one. */
   openTerminal: (id: string, cwd: string) => request<unknown>('POST', '/api/terminal', { id, cwd }),
-  hasTerminal: (id: string) =>
-    request<unknown>('GET', `/api/terminal/${id}`).then(
-      () => true,
-      (error: unknown) => {
-        if (error instanceof ApiError && error.status === 404) return false;
-        throw error;
-      },
-    ),
+  hasTerminal: (id: string) => exists(`/api/terminal/${id}`),
   closeTerminal: (id: string) => request<unknown>('DELETE', `/api/terminal/${id}`),
 
   /** Without what tools leave behind, such as node_modules, unless all is wanted. */
@@ -319,7 +352,7 @@ export const api = {
       paths: uploads.map(({ path }) => path),
     }),
   /** Returns what went wrong. */
-  upload: (folder: string, uploads: readonly { path: string; file: File }[], conflict: 'replace' | 'skip') => {
+  upload: (folder: string, uploads: readonly { path: string; file: File }[], conflict: 'replace' | 'skip' | 'error') => {
     const form = new FormData();
     for (const { path, file } of uploads) {
       form.append('paths', path);
@@ -331,15 +364,9 @@ export const api = {
       form,
     ).then(({ errors }) => errors.map(({ name, error }) => `${name}: ${error}`));
   },
-  download: (path: string) => `${file(path)}?type=download`,
+  download: (path: string) => download(`${file(path)}?type=download`),
   /** An address of a document as a page. Fails with the reason where there is none, which a frame wouldn't show. */
-  documentPage: async (path: string) => {
-    const address = `${file(path)}?type=preview`;
-    const response = await fetch(address);
-    if (response.ok) return address;
-    const text = await response.text();
-    throw refusal(response, text, parsed(text));
-  },
+  documentPage: (path: string) => checked(`${file(path)}?type=preview`),
   /** An address of what the file holds. */
   fileBytes: (path: string) => `${file(path)}?type=read`,
 

@@ -49,6 +49,7 @@ const refusals: Record<string, Text> = {
     '无法启动外部引擎。{0}',
     '無法啟動外部引擎。{0}',
   ],
+  'full output unavailable': ["This output isn't kept any more.", '此输出已不再保留。', '此輸出已不再保留。'],
   'Invalid proxy URL': ["This isn't a proxy's address.", '代理服务器地址无效。', 'Proxy 伺服器位址無效。'],
 };
 

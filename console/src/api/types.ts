@@ -173,7 +173,7 @@ export interface SessionInfo {
   branch?: string;
   isWorktree?: boolean;
   parentSessionId?: string;
-  relation?: { kind: string; parent_session_id?: string; status?: string };
+  relation?: { kind: string; parent_session_id?: string; description?: string; status?: string };
 }
 
 /** What changes often, and whether the rest has changed. */
@@ -271,7 +271,7 @@ export interface FileEntry {
 export interface EditableText {
   editable: boolean;
   /** Why it isn't. */
-  reason?: 'symlink' | 'access' | 'size' | 'encoding' | 'binary';
+  reason?: 'missing' | 'symlink' | 'access' | 'size' | 'encoding' | 'binary';
   text?: string;
   /** Tells versions apart. */
   sha256?: string;

@@ -1,5 +1,6 @@
 // Where a conversation branches, and which ways lead on from there.
 import { api } from '../api/client';
+import { Newest } from '../api/newest';
 import type { TreeNode } from '../api/types';
 
 /** Several ways on from the same place, the oldest first. */
@@ -17,10 +18,14 @@ export class Branches {
   /** By the entries of each way, up to where it ends or forks again. */
   private places = $state.raw<ReadonlyMap<string, Place>>(new Map());
 
+  private readonly newest = new Newest();
+
   constructor(private readonly session: string) {}
 
   async read(): Promise<void> {
+    const isNews = this.newest.ask();
     const { tree } = await api.tree(this.session);
+    if (!isNews()) return;
     const places = new Map<string, Place>();
     // A tree may be as deep as the conversation is long, so nothing here recurses.
     const open = [tree];

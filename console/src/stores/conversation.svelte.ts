@@ -1,9 +1,10 @@
 // One session: its transcript, its agent, and what is asked of both.
-import { api, ApiError, isUnanswered, newId, words } from '../api/client';
+import { api, ApiError, insist, words } from '../api/client';
 import { stream } from '../api/stream';
 import type { AgentEvent, AgentState, McpStanding, Message, Question, SessionContext } from '../api/types';
 import { Branches, endOf, type Place } from './branches.svelte';
-import { draftOf, isArrival, Outbox, type Draft, type Queue, type Sent } from './outbox.svelte';
+import { nothing, type Draft, type Prompt } from './draft.svelte';
+import { outboxOf, promptOf, type Outbox, type Queue, type Way } from './outbox.svelte';
 import { t } from './preferences.svelte';
 import { sessions } from './sessions.svelte';
 import { textOf, Transcript, type Entry } from './transcript.svelte';
@@ -13,10 +14,19 @@ const answerable = ['select', 'confirm', 'input', 'editor', 'custom'];
 /** How many turns are read at once while someone scrolls back. */
 const usualTail = 200;
 
+/** The topmost entry that was in sight, how far it was scrolled, and how many there are from it on. */
+interface Bookmark {
+  entry: string;
+  offset: number;
+  count: number;
+}
+/** Where somebody has stopped reading, by conversation. What was left at its end has none. */
+export const bookmarks = new Map<string, Bookmark>();
+
 export class Conversation {
   readonly transcript = new Transcript();
   readonly branches: Branches;
-  readonly outbox = new Outbox();
+  readonly outbox: Outbox;
   agent = $state.raw<AgentState | null>(null);
   /** In dollars, for the whole session. */
   cost = $state(0);
@@ -34,16 +44,15 @@ export class Conversation {
   questions = $state.raw<Question[]>([]);
   /** What the person folded or unfolded: it outlives the elements, which exist only while they are in sight. */
   unfolded = $state<Record<string, boolean>>({});
-  /**
-   * The entry that the next message follows, when it isn't the newest one: the person went back, or looks at
-   * another branch. Empty for the very beginning.
-   */
-  place = $state<string | null>(null);
+  /** Messages that are being changed, by the keys of their entries. */
+  edits = $state<Record<number, Draft>>({});
 
   /** When its agent got the tools that it has. */
   equippedAt = $state(Date.now());
   servers = $state.raw<McpStanding>({ connecting: [], failed: [] });
 
+  /** Settled when there is something to read. */
+  private readonly opened: Promise<void>;
   /** Settled when nothing that happens from now on is missed, or when the stream keeps us waiting. */
   readonly joined: Promise<void>;
 
@@ -52,8 +61,9 @@ export class Conversation {
   private growing: Message | null = null;
   private frame: number | null = null;
   private readingOlder: Promise<void> | null = null;
-  private changing: Promise<unknown> = Promise.resolve();
   private hasNewBranches = true;
+  /** Rises when the person goes to another branch. */
+  private moves = 0;
   /** How often the stream has told of these. */
   private readonly told = { runs: 0, queues: 0 };
   private leave = () => {};
@@ -66,10 +76,23 @@ export class Conversation {
 
   constructor(readonly id: string) {
     this.branches = new Branches(id);
+    this.outbox = outboxOf(id);
     addEventListener('focus', this.lookAgain);
     // What there is to read comes first: the agent takes longer to wake.
-    this.joined = this.attempt(() => this.readNewest(false, 10)).then(() => this.join());
+    this.opened = this.attempt(async () => {
+      await this.readNewest(false, Math.max(bookmarks.get(id)?.count ?? 0, 10));
+      this.outbox.catchUp();
+    });
+    this.joined = this.opened.then(() => this.join());
     void this.joined.then(() => this.read());
+  }
+
+  /** The entry that the next message follows, when it isn't the newest one. */
+  get place(): string | null {
+    return this.outbox.place;
+  }
+  set place(entry: string | null) {
+    this.outbox.place = entry;
   }
 
   private join(): Promise<void> {
@@ -118,7 +141,7 @@ export class Conversation {
     await this.findBackend();
     // When nothing is under way any more, the page also tells what was never stored.
     await this.readPage(wasAway && !this.isRunning);
-    if (wasAway) this.outbox.compare(this.transcript.entries, known, gone);
+    if (wasAway) this.outbox.findLost(gone, this.transcript.entries, known);
     await this.readBranches();
   }
 
@@ -127,12 +150,13 @@ export class Conversation {
   }
 
   private async readNewest(isSettled: boolean, tail: number): Promise<SessionContext> {
-    const { mark } = this.transcript;
-    const place = this.place;
+    const { seen } = this.transcript;
+    const { place, moves } = this;
     const page = await api.context(this.id, { leafId: place, tail });
     // Who has gone elsewhere meanwhile must not see one branch and write to another.
-    const isWanted = !this.hasLeft && place === this.place;
-    if (isWanted && this.transcript.takeNewest(page, mark, isSettled)) this.hasNewBranches = true;
+    const isWanted = !this.hasLeft && moves === this.moves;
+    if (isWanted && this.transcript.takeNewest(page, seen, isSettled)) this.hasNewBranches = true;
+    this.outbox.look(this.transcript.entries);
     return page;
   }
 
@@ -150,7 +174,8 @@ export class Conversation {
 
   private async readBranches(): Promise<void> {
     if (!this.hasNewBranches || this.hasLeft) return;
-    this.hasNewBranches = false;
+    // A message on its way may begin another one.
+    this.hasNewBranches = this.outbox.sending.length > 0;
     await this.attempt(() => this.branches.read());
   }
 
@@ -187,22 +212,28 @@ export class Conversation {
     return this.readingOlder;
   }
 
-  /** Reads as far back as an entry, and returns its place. One of another branch is shown at the end of that. */
-  async find(entry: string): Promise<number> {
+  /** Reads as far back as an entry, and returns its place: less than 0 when it isn't in this branch. */
+  async reach(entry: string): Promise<number> {
     const place = () => this.transcript.entries.findIndex(({ id }) => id === entry);
-    await this.joined;
+    await this.opened;
     for (let edge; place() < 0 && this.transcript.edge !== edge && !this.hasLeft;) {
       edge = this.transcript.edge;
       await this.readOlder(1000);
     }
-    if (place() < 0 && !this.hasLeft) {
-      // Addresses may name anything: nothing can follow what isn't there.
-      await this.attempt(async () => {
-        const { entryIds } = await api.context(this.id, { leafId: entry });
-        if (entryIds.includes(entry) && !this.hasLeft) await this.goTo(entry);
-      });
-    }
     return place();
+  }
+
+  /** Does the same, and shows the other branch up to there if need be. */
+  async find(entry: string): Promise<number> {
+    const { moves } = this;
+    const place = await this.reach(entry);
+    if (place >= 0 || this.hasLeft) return place;
+    // Addresses may name anything: nothing can follow what isn't there.
+    await this.attempt(async () => {
+      const { entryIds } = await api.context(this.id, { leafId: entry });
+      if (entryIds.includes(entry) && !this.hasLeft && moves === this.moves) await this.goTo(entry);
+    });
+    return this.reach(entry);
   }
 
   /** Returns what has waited until now, and does no more. */
@@ -267,8 +298,9 @@ export class Conversation {
         break;
       case 'user_message_entry':
         this.transcript.name(event.message, event.entryId);
-        // In the other tab someone may have gone back first: what is shown here isn't what it follows.
-        void (this.isFromElsewhere ? this.readPage(false) : Promise.resolve()).then(() => this.readBranches());
+        // Where someone went back first, here or in another tab, what is shown may not be what it follows.
+        if (this.isFromElsewhere || this.hasNewBranches) void this.readPage(false).then(() => this.readBranches());
+        void this.readBranches();
         break;
       case 'tool_execution_start':
         this.transcript.caller(event.toolCallId)?.begin(event.toolCallId);
@@ -293,7 +325,7 @@ export class Conversation {
         break;
       case 'queue_update':
         this.told.queues++;
-        this.outbox.queue = event;
+        this.outbox.update(event);
         break;
       case 'prompt_error':
         this.tell(event.errorMessage);
@@ -323,7 +355,7 @@ export class Conversation {
         // Asking for its state would start the engine again.
         this.questions = [];
         this.setRunning(false);
-        this.outbox.giveBack(this.outbox.written);
+        this.outbox.takeBack(this.outbox.written);
         // What it hadn't stored by then is lost.
         void this.readPage(true);
         break;
@@ -380,51 +412,11 @@ export class Conversation {
     }
   }
 
-  /**
-   * Throws when the server refuses the message, which is then the sender's to keep. `known` is all that was said
-   * before.
-   */
-  async send(
-    { text, images }: Draft,
-    behavior: 'steer' | 'followUp' = 'steer',
-    known = this.transcript.entries,
-  ): Promise<void> {
+  /** Throws when the server refuses the message, which is then the sender's to keep. */
+  send(prompt: Prompt, way: Way = {}): Promise<void> {
     this.error = '';
-    const draft: Sent = { text, images, known, isAnswered: false };
-    const place = this.place;
-    this.outbox.add(draft, this.isRunning);
-    try {
-      await this.changing;
-      if (place !== null) {
-        await this.insist(draft, 'navigate_tree', { targetId: place });
-        this.hasNewBranches = true;
-      }
-      this.place = null;
-      const prompt = { message: text, images, streamingBehavior: behavior };
-      const taken = await this.insist<{ disposition?: string }>(draft, 'prompt', prompt);
-      draft.isAnswered = true;
-      // An extension of the engine did what it says: no run begins, and no message comes of it.
-      if (taken?.disposition === 'handled') this.outbox.forget(draft);
-    } catch (error) {
-      this.place = place;
-      this.outbox.forget(draft);
-      throw error;
-    }
-  }
-
-  /** Asks until there is an answer: a line that breaks must neither lose a message nor bring it twice. */
-  private async insist<T>(draft: Sent, type: string, members: object): Promise<T | null> {
-    for (const name = newId(); ; ) {
-      try {
-        return await api.command<T>(this.id, { type, ...members }, name);
-      } catch (error) {
-        if (!isUnanswered(error)) throw error;
-      }
-      await new Promise((resolve) => setTimeout(resolve, 1000));
-      // One that has started anew since doesn't know what it has done before.
-      const page = await api.context(this.id, { tail: 10 }).catch(() => null);
-      if (page?.messages.some((message, index) => isArrival(message, page.entryIds[index] ?? null, draft))) return null;
-    }
+    const forked = () => (this.hasNewBranches = true);
+    return this.outbox.send(prompt, { known: this.transcript.entries, forked, ...way });
   }
 
   /** Wakes the agent anew, with the tools, skills and settings that there are now. */
@@ -446,7 +438,7 @@ export class Conversation {
 
   async stop(): Promise<void> {
     try {
-      this.outbox.giveBack((await this.command<Partial<Queue> | null>('abort')) ?? {});
+      this.outbox.takeBack((await this.command<Partial<Queue> | null>('abort')) ?? {});
     } catch (error) {
       // It may have ended by itself just now.
       await this.attempt(() => this.readState());
@@ -469,17 +461,14 @@ export class Conversation {
     return isDone;
   }
 
-  /** Returns what nobody has read yet. */
-  async takeBack(): Promise<Draft> {
-    return this.outbox.takeBack(await this.command<Queue>('clear_queue'));
+  /** What nobody has read yet stands in the message box again. */
+  async takeBack(): Promise<void> {
+    this.outbox.takeBack(await this.command<Queue>('clear_queue'));
   }
 
   /** The next message waits for it: it is meant for the model and the tools that were chosen before. */
   async change(type: string, members: object): Promise<void> {
-    // One after the other: the last choice counts.
-    const change = this.changing.then(() => this.command(type, members));
-    this.changing = Promise.allSettled([change]);
-    await change;
+    await this.outbox.inTurn(() => this.command(type, members));
     await this.readState();
   }
 
@@ -495,14 +484,18 @@ export class Conversation {
   }
 
   choose({ fork, way }: Place, step: number): Promise<void> {
-    const chosen = fork.ways[way + step];
+    // Who presses twice goes two ways on, though the first one may still be on its way.
+    const wanted = fork.ways.findIndex((node) => endOf(node) === this.place);
+    const chosen = fork.ways[(wanted < 0 ? way : wanted) + step];
     return chosen ? this.goTo(endOf(chosen)) : Promise.resolve();
   }
 
   /** Shows the branch that ends there. The next message follows it. */
   async goTo(entry: string | null): Promise<void> {
+    this.moves++;
     this.place = entry;
-    await this.read();
+    await this.readPage(false);
+    await this.readBranches();
   }
 
   /** Back to where the agent works. */
@@ -516,26 +509,33 @@ export class Conversation {
     const question = entries.findLast(({ message }) => message.role === 'user');
     const answer = question ? entries.slice(entries.indexOf(question) + 1) : [];
     const isBegun = answer.some(({ message, runs }) => textOf(message).trim() || Object.keys(runs).length > 0);
-    if (question?.id && !isBegun) await this.sendAgain(question, draftOf(question.message));
-    else await this.send({ text: t('goOnText'), images: [] });
+    if (question?.id && !isBegun) await this.sendAgain(question, promptOf(question.message));
+    else await this.send({ ...nothing, text: t('goOnText') });
   }
 
   /** Sends a message anew: what followed its first form stays in a branch of its own. */
-  async sendAgain(entry: Entry, draft: Draft): Promise<void> {
-    if (!entry.id) return;
+  async sendAgain(entry: Entry, prompt: Prompt): Promise<void> {
+    const { id } = entry;
+    if (!id) return;
     if (this.isRunning) throw new Error(t('waitForEnd'));
-    const { parentId } = await api.entry(this.id, entry.id);
-    const { entries } = this.transcript;
-    const place = this.place;
-    this.place = parentId ?? '';
-    this.transcript.cutFrom(entry);
+    const { place } = this;
+    const known = this.transcript.entries;
+    const parent = (await insist(() => api.entry(this.id, id))).parentId ?? '';
+    // Who has gone to another branch meanwhile stays there.
+    if (this.place === place) {
+      this.moves++;
+      this.place = parent;
+      this.transcript.cutFrom(entry);
+    }
     try {
-      await this.send(draft, 'steer', entries);
+      await this.send(prompt, { known, place: parent });
+      delete this.edits[entry.key];
     } catch (error) {
-      this.place = place ?? entries.at(-1)?.end ?? null;
-      this.transcript.entries = entries;
-      // The box that sent it went with the entry.
-      this.error = words(error);
+      if (this.place === parent) {
+        this.moves++;
+        this.place = place ?? known.at(-1)?.end ?? null;
+        this.transcript.entries = known;
+      }
       throw error;
     }
   }

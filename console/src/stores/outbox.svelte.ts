@@ -1,22 +1,16 @@
-// What a person wrote, from the message box until the conversation has it.
+// What a person writes to a conversation, until that has it. It goes its way wherever they look meanwhile.
+import { api, insist, isUnanswered, newId } from '../api/client';
 import type { Message } from '../api/types';
+import { Draft, type Image, type Prompt } from './draft.svelte';
+import { keep } from './preferences.svelte';
+import { sessions } from './sessions.svelte';
 import { blocksOf, textOf, type Entry } from './transcript.svelte';
-
-export interface Image {
-  data: string;
-  mimeType: string;
-}
-
-export interface Draft {
-  text: string;
-  images: Image[];
-}
 
 /** Behind the text the server notes for the model what it did to the pictures. Nobody wrote that. */
 const withoutNotes = (text: string) => text.replace(/(\n\[Image (converted|resized|omitted)[^\n]*\])+$/, '');
 
 /** A message as it could be sent again. */
-export const draftOf = (message: Message): Draft => ({
+export const promptOf = (message: Message): Prompt => ({
   text: withoutNotes(textOf(message)),
   images: blocksOf(message).flatMap((block) => {
     if (block.type !== 'image') return [];
@@ -33,114 +27,250 @@ export interface Queue {
   /** Of messages that are taken back, where the agent tells them. */
   images?: Image[];
 }
+const noQueue: Queue = { steering: [], followUp: [] };
+const textsOf = ({ steering, followUp }: Queue) => [...steering, ...followUp];
 
-export interface Sent extends Draft {
+interface Sent extends Prompt {
   /** What the conversation had by then: none of that can be the message. */
   known: readonly Entry[];
+  /** The entry that it follows, when that isn't the newest one. */
+  place: string | null;
   /** Until then it goes out again by itself when the line breaks. */
   isAnswered: boolean;
 }
 
-const isFrom = (text: string, draft: Draft) => withoutNotes(text) === draft.text;
+const isFrom = (text: string, prompt: Prompt) => withoutNotes(text) === prompt.text;
 
 /** Whether a message of the conversation is the one that was sent. */
-export const isArrival = (message: Message, id: string | null, sent: Sent) =>
+const isArrival = (message: Message, id: string | null, sent: Sent) =>
   message.role === 'user' &&
   id !== null &&
   isFrom(textOf(message), sent) &&
   !sent.known.some((entry) => entry.id === id);
 
-const textsOf = ({ steering, followUp }: Queue) => [...steering, ...followUp];
+const isAmong = (entries: readonly Entry[], sent: Sent) =>
+  entries.some(({ message, id }) => isArrival(message, id, sent));
 
-export class Outbox {
+/** On its way when the page was left, and the newest message of one's own by then. */
+interface Left {
+  texts: readonly string[];
+  after: string | null;
+}
+const nothingLeft: Left = { texts: [], after: null };
+const ownOf = (entries: readonly Entry[]) => entries.filter(({ id, message }) => id && message.role === 'user');
+
+export type Behavior = 'steer' | 'followUp';
+
+/** What a message takes along from where it was written. */
+export interface Way {
+  behavior?: Behavior;
+  /** All that was said before. */
+  known?: readonly Entry[];
+  place?: string | null;
+  /** Told when it has gone back to its place: a branch begins there. */
+  forked?: () => void;
+}
+
+export class Outbox extends Draft {
   /** Sent, but not yet seen in the conversation. */
-  sending = $state.raw<Sent[]>([]);
-  /** Sent, but never taken into the conversation: the message box takes it back. */
-  returned = $state.raw<Draft[]>([]);
+  sending = $state.raw<readonly Sent[]>([]);
   /** Read by nobody yet. */
-  queue = $state.raw<Queue>({ steering: [], followUp: [] });
+  queue = $state.raw(noQueue);
+  /**
+   * The entry that the next message follows, when it isn't the newest one: the person went back, or looks at
+   * another branch. Empty for the very beginning.
+   */
+  place = $state<string | null>(null);
   /** As it was sent: the queue tells only texts. */
-  private waiting = $state.raw<Sent[]>([]);
+  private waiting = $state.raw<readonly Sent[]>([]);
+  private left: Left;
+  private line: Promise<unknown> = Promise.resolve();
+  /** The newest one in it. */
+  private last: Sent | null = null;
+
+  constructor(private readonly session: string) {
+    super(session);
+    this.left = (JSON.parse(localStorage.getItem(`${this.key}:sent`) ?? 'null') as Left | null) ?? nothingLeft;
+  }
+
+  protected override store(): void {
+    super.store();
+    const [first] = this.sent as readonly Sent[];
+    const after = ownOf(first?.known ?? []).at(-1)?.id ?? null;
+    const left = first ? { texts: this.sent.map(({ text }) => text), after } : this.left;
+    if (left.texts.length > 0) keep(`${this.key}:sent`, JSON.stringify(left));
+    else localStorage.removeItem(`${this.key}:sent`);
+  }
+
+  override take(): Prompt {
+    this.left = nothingLeft;
+    return super.take();
+  }
 
   /** Of the queue, what people wrote. Reports of sub-agents wait there as well, without a text. */
   get written(): Queue {
-    const isWritten = (text: string) => text !== '' || this.waiting.some((draft) => draft.text === '');
+    const isWritten = (text: string) => text !== '' || this.waiting.some((sent) => sent.text === '');
     return { steering: this.queue.steering.filter(isWritten), followUp: this.queue.followUp.filter(isWritten) };
   }
 
-  add(draft: Sent, isQueued: boolean): void {
-    if (isQueued) this.waiting = [...this.waiting, draft];
-    else this.sending = [...this.sending, draft];
+  /** What shows nowhere else yet: it is on its way to an agent at work, or behind another one. */
+  get next(): readonly Prompt[] {
+    const queued = textsOf(this.queue);
+    return this.sent.filter(
+      (prompt) => !this.sending.some((sent) => sent === prompt) && !queued.some((text) => isFrom(text, prompt)),
+    );
   }
 
-  /** It was sent to an agent at work, which hasn't told yet that it waits there. */
-  isOnItsWay({ text }: Draft): boolean {
-    const isMeant = (draft: Draft) => draft.text === text && !textsOf(this.queue).some((queued) => isFrom(queued, draft));
-    return this.waiting.some(isMeant);
+  /** Messages and choices reach the agent in the order in which they were made. */
+  inTurn<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
+    const answer = this.line.then(ask);
+    this.line = answer.catch(() => {});
+    return answer;
   }
 
-  forget(draft: Draft): void {
-    this.sending = this.sending.filter((other) => other !== draft);
-    this.waiting = this.waiting.filter((other) => other !== draft);
+  /** Throws when the server refuses the message, which is then the sender's to keep. */
+  send(prompt: Prompt, { behavior = 'steer', known = [], place = this.place, forked }: Way = {}): Promise<void> {
+    // It stays the same object, by which the draft knows it.
+    const sent: Sent = Object.assign(prompt, { known, place, isAnswered: false });
+    const before = this.last;
+    this.last = sent;
+    return this.inTurn(async () => {
+      if (sessions.running.has(this.session)) this.waiting = [...this.waiting, sent];
+      else this.sending = [...this.sending, sent];
+      let left: string | null = null;
+      try {
+        // The one before it may have gone to the same place: then this one follows it.
+        if (place !== null && !(before?.isAnswered && before.place === place)) {
+          await this.insist(sent, 'navigate_tree', { targetId: place });
+          forked?.();
+          // Who looks at another branch by now stays there.
+          if (this.place === place) [left, this.place] = [place, null];
+        }
+        const members = { message: prompt.text, images: prompt.images, streamingBehavior: behavior };
+        const taken = await this.insist<{ disposition?: string }>(sent, 'prompt', members);
+        sent.isAnswered = true;
+        // An extension of the engine did what it says: no run begins, and no message comes of it.
+        if (taken?.disposition === 'handled') this.forget(sent);
+      } catch (error) {
+        this.place ??= left;
+        this.forget(sent);
+        throw error;
+      } finally {
+        if (this.last === sent) this.last = null;
+      }
+    });
+  }
+
+  /** Asks until there is an answer: a line that breaks must neither lose a message nor bring it twice. */
+  private async insist<Answer>(sent: Sent, type: string, members: object): Promise<Answer | null> {
+    for (const name = newId(); ; ) {
+      try {
+        return await api.command<Answer>(this.session, { type, ...members }, name);
+      } catch (error) {
+        if (!isUnanswered(error)) throw error;
+      }
+      await new Promise((resolve) => setTimeout(resolve, 1000));
+      // One that has started anew since doesn't know what it has done before.
+      const page = await insist(() => api.context(this.session, { tail: 10 })).catch(() => null);
+      if (page?.messages.some((message, index) => isArrival(message, page.entryIds[index] ?? null, sent))) return null;
+    }
+  }
+
+  private forget(sent: Sent): void {
+    this.sending = this.sending.filter((other) => other !== sent);
+    this.waiting = this.waiting.filter((other) => other !== sent);
+  }
+
+  /** It has arrived, or comes back. */
+  private end(sent: Sent): void {
+    this.forget(sent);
+    this.settle(sent);
+  }
+
+  /** Somebody looks at the conversation again, which has what was taken meanwhile. */
+  catchUp(): void {
+    for (const sent of [...this.sending, ...this.waiting]) if (sent.isAnswered) this.end(sent);
   }
 
   /** The conversation has a message now. Says whether it came from here. */
   arrive(text: string): boolean {
-    const sent = [...this.sending, ...this.waiting].find((draft) => isFrom(text, draft));
-    if (sent) this.forget(sent);
+    const sent = [...this.sending, ...this.waiting].find((sent) => isFrom(text, sent));
+    if (sent) this.end(sent);
+    this.strike([text]);
     return sent !== undefined;
   }
 
-  /** The run that should have taken it has failed. */
+  /** Looks for what has arrived while nobody told. */
+  look(entries: readonly Entry[]): void {
+    for (const sent of [...this.sending, ...this.waiting]) if (isAmong(entries, sent)) this.end(sent);
+    if (this.left.texts.length === 0) return;
+    const own = ownOf(entries);
+    const since = own.slice(own.findIndex(({ id }) => id === this.left.after) + 1);
+    this.strike(since.map(({ message }) => textOf(message)));
+  }
+
+  /** What came back with the page may have arrived all the same. */
+  private strike(arrived: readonly string[]): void {
+    for (const text of this.left.texts) {
+      if (!arrived.some((other) => withoutNotes(other) === text)) return;
+      this.left = { ...this.left, texts: this.left.texts.slice(1) };
+      if (this.text.startsWith(text)) this.text = this.text.slice(text.length).trimStart();
+    }
+  }
+
+  /** The run that should have taken them has failed. */
   refuse(): void {
-    this.returned = this.sending;
-    this.sending = [];
+    for (const sent of this.sending) this.giveBack(sent);
+  }
+
+  private giveBack(sent: Sent): void {
+    this.end(sent);
+    this.putBack(sent);
   }
 
   /** Takes a queue that was asked for, and returns the texts that have left it. */
   update(queue: Queue): string[] {
     const before = textsOf(this.queue);
     this.queue = queue;
+    this.strike(textsOf(queue));
     return before.filter((text) => !textsOf(queue).includes(text));
   }
 
   /**
-   * What was sent before the connection broke is in the conversation by now, or comes back to the person. `known` is
+   * What has left the queue while the connection was broken is in the conversation by now, or comes back. `known` is
    * what there was of it then.
    */
-  compare(entries: readonly Entry[], known: readonly Entry[], gone: string[]): void {
-    const isMissing = (sent: Sent) => !entries.some(({ message, id }) => isArrival(message, id, sent));
-    this.sending = this.sending.filter(isMissing);
-    const lost = gone.map((text) => this.asSent(text, known)).filter((sent) => sent.isAnswered && isMissing(sent));
-    this.returned = [...this.returned, ...lost];
+  findLost(gone: readonly string[], entries: readonly Entry[], known: readonly Entry[]): void {
+    const lost = gone.map((text) => this.asSent(text, known));
+    for (const sent of lost) if (sent.isAnswered && !isAmong(entries, sent)) this.giveBack(sent);
   }
 
-  /** What the server has cleared from the queue, as one draft. */
-  takeBack(queue: Queue): Draft {
-    const drafts = textsOf(queue).map((text) => {
-      const draft = this.asSent(text);
-      this.forget(draft);
-      return draft;
-    });
+  /** What the server has cleared from the queue, or an engine has forgotten, which it does when it stops. */
+  takeBack({ steering = [], followUp = [], images }: Partial<Queue>): void {
+    const taken = [...steering, ...followUp].map((text) => this.asSent(text));
+    if (taken.length === 0) return;
+    for (const sent of taken) this.end(sent);
     // Engines may not tell that it changed. What has been sent since stays.
     this.queue = {
-      steering: this.queue.steering.filter((text) => !queue.steering.includes(text)),
-      followUp: this.queue.followUp.filter((text) => !queue.followUp.includes(text)),
+      steering: this.queue.steering.filter((text) => !steering.includes(text)),
+      followUp: this.queue.followUp.filter((text) => !followUp.includes(text)),
     };
-    return {
-      text: drafts.map(({ text }) => text).join('\n\n'),
-      images: queue.images ?? drafts.flatMap(({ images }) => images),
-    };
-  }
-
-  /** An engine that stops forgets what waited for it: the message box takes that back. */
-  giveBack({ steering = [], followUp = [] }: Partial<Queue>): void {
-    if (steering.length + followUp.length > 0)
-      this.returned = [...this.returned, this.takeBack({ steering, followUp })];
+    this.putBack({
+      text: taken.map(({ text }) => text).join('\n\n'),
+      images: images ?? taken.flatMap((sent) => sent.images),
+    });
   }
 
   private asSent(text: string, known: readonly Entry[] = []): Sent {
-    const own = this.waiting.find((draft) => isFrom(text, draft));
-    return own ?? { text: withoutNotes(text), images: [], known, isAnswered: true };
+    const own = this.waiting.find((sent) => isFrom(text, sent));
+    return own ?? { text: withoutNotes(text), images: [], known, place: null, isAnswered: true };
   }
+}
+
+const outboxes = new Map<string, Outbox>();
+
+export function outboxOf(session: string): Outbox {
+  let outbox = outboxes.get(session);
+  if (!outbox) outboxes.set(session, (outbox = new Outbox(session)));
+  return outbox;
 }

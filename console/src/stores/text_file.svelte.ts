@@ -4,6 +4,7 @@ import { Newest } from '../api/newest';
 import { stream } from '../api/stream';
 import type { EditableText } from '../api/types';
 import type { CodeMemory } from '../parts/code/editor';
+import { lastPart, parentOf } from '../paths';
 import { equipment } from './equipment.svelte';
 import type { Folder } from './folder.svelte';
 import { keep } from './preferences.svelte';
@@ -14,6 +15,9 @@ interface Unsaved {
   base: string;
 }
 
+/** What is unsaved stands under its file's path behind this. */
+const unsavedOf = 'corvid-file:';
+
 export class TextFile {
   /** Null until it was read. */
   disk = $state.raw<EditableText | null>(null);
@@ -23,6 +27,7 @@ export class TextFile {
   version = $state(0);
   private watchers = 0;
   private leave = () => {};
+  private timer: ReturnType<typeof setInterval> | undefined;
   error = $state('');
   isSaving = $state(false);
   private saving: Promise<unknown> = Promise.resolve();
@@ -44,7 +49,7 @@ export class TextFile {
   }
 
   private get place(): string {
-    return `corvid-file:${this.path}`;
+    return unsavedOf + this.path;
   }
   get text(): string {
     return this.unsaved?.text ?? this.disk?.text ?? '';
@@ -81,14 +86,16 @@ export class TextFile {
       this.leave = stream.subscribe(`file:${this.path}`, { event: read, resync: read, refused: () => this.ask() }, 'version');
     }
     return () => {
-      if (--this.watchers === 0) this.leave();
+      if (--this.watchers > 0) return;
+      this.leave();
+      clearInterval(this.timer);
     };
   }
 
-  /** Nobody tells of files outside of all projects. */
+  /** Nobody tells of files outside of all projects, and says so again with each new connection. */
   private ask(): void {
-    const timer = setInterval(() => void this.read(), 5000);
-    this.leave = () => clearInterval(timer);
+    clearInterval(this.timer);
+    this.timer = setInterval(() => void this.read(), 5000);
   }
 
   change(text: string): void {
@@ -119,6 +126,18 @@ export class TextFile {
   async saveOutside(): Promise<void> {
     this.isAgreed = true;
     await this.save();
+    this.isAsking = false;
+  }
+
+  /** One that is gone is made anew, with the folders around it. */
+  private async write({ text, base }: Unsaved): Promise<{ sha256?: string }> {
+    if (this.disk?.reason !== 'missing') return api.saveText(this.path, text, base, this.isAgreed);
+    const { path, folder } = this;
+    const name = folder.nameOf(path);
+    const [place, way] = name === path ? [parentOf(path), lastPart(path)] : [folder.path, name];
+    const [error] = await api.upload(place, [{ path: way, file: new File([text], '') }], 'error');
+    if (error) throw new Error(error);
+    return api.editableText(path);
   }
 
   /** The editor goes on with what it shows, whatever was typed meanwhile. */
@@ -127,7 +146,7 @@ export class TextFile {
     const sent = this.unsaved;
     if (!sent) return;
     this.isSaving = true;
-    const answer = api.saveText(this.path, sent.text, sent.base, this.isAgreed).finally(() => {
+    const answer = this.write(sent).finally(() => {
       this.isSaving = false;
       this.saves++;
     });
@@ -135,7 +154,8 @@ export class TextFile {
     try {
       const { sha256 } = await answer;
       const { text } = this;
-      this.disk = { external: false, ...this.disk, editable: true, mixedLineEndings: false, text: sent.text, sha256 };
+      const { external = false } = this.disk ?? {};
+      this.disk = { external, editable: true, text: sent.text, sha256 };
       this.forget();
       this.change(text);
       this.error = '';
@@ -164,7 +184,25 @@ export class TextFiles {
 
   /** A file or folder is elsewhere now: what is unsaved goes along. */
   move(from: string, to: string): void {
-    for (const [path, file] of [...this.files])
-      if (path === from || path.startsWith(`${from}/`)) this.open(to + path.slice(from.length)).takeOver(file);
+    for (const path of this.within(from)) {
+      this.open(to + path.slice(from.length)).takeOver(this.open(path));
+      // Another one may get its name.
+      this.files.delete(path);
+    }
+  }
+
+  /** Somebody wants it no more. */
+  drop(top: string): void {
+    for (const path of this.within(top)) {
+      this.open(path).forget();
+      this.files.delete(path);
+    }
+  }
+
+  /** Also those that were changed before the page was loaded anew. */
+  private within(top: string): string[] {
+    const kept = Object.keys(localStorage).filter((key) => key.startsWith(unsavedOf));
+    const paths = new Set([...this.files.keys(), ...kept.map((key) => key.slice(unsavedOf.length))]);
+    return [...paths].filter((path) => path === top || path.startsWith(`${top}/`));
   }
 }

@@ -113,6 +113,9 @@ export const textOf = (message: Message) =>
 
 const nameOf = ({ role, timestamp }: Message) => (timestamp === undefined ? null : `${role} ${timestamp}`);
 
+/** What there was of a conversation when a page of it was asked for, and the ids of what was known to be stored. */
+export type Seen = ReadonlyMap<Entry, string | null>;
+
 export class Transcript {
   entries = $state.raw<readonly Entry[]>([]);
   hasOlder = $state(false);
@@ -128,9 +131,8 @@ export class Transcript {
   get edge(): string | null {
     return this.hasOlder ? this.oldest : null;
   }
-  /** Tells apart what the stream brings from now on. */
-  get mark(): number {
-    return this.nextKey;
+  get seen(): Seen {
+    return new Map(this.entries.map((entry) => [entry, entry.id]));
   }
   get last(): Entry | undefined {
     return this.entries.at(-1);
@@ -146,20 +148,18 @@ export class Transcript {
   }
 
   /**
-   * Takes the newest page, which was asked for at `mark`. What the stream has told since stays behind it; so
-   * does what isn't stored yet, unless nothing is under way any more: then it never will be. Says whether the
-   * page left stored entries behind, which are on another branch then.
+   * Takes the newest page, which was asked for when `seen` was all. What has come or was stored since stays behind it;
+   * so does what isn't stored yet, unless nothing is under way any more: then it never will be. Says whether the page
+   * left stored entries behind, which are on another branch then.
    */
-  takeNewest(page: SessionContext, mark: number, isSettled: boolean): boolean {
+  takeNewest(page: SessionContext, seen: Seen, isSettled: boolean): boolean {
     const fresh = this.build(page);
     const first = fresh[0] ? this.entries.indexOf(fresh[0]) : -1;
     const stored = new Set(fresh);
-    const later = this.entries
-      .slice(Math.max(first, 0))
-      .filter((entry) => !stored.has(entry) && (entry.id === null || entry.key >= mark));
+    const later = this.entries.slice(Math.max(first, 0)).filter((entry) => !stored.has(entry) && !seen.get(entry));
     if (isSettled) {
       for (const entry of later)
-        if (entry.key < mark) {
+        if (seen.has(entry) && entry.id === null) {
           entry.isLost = true;
           entry.isLive = false;
         }
@@ -168,10 +168,11 @@ export class Transcript {
     for (const [id, result] of this.strays) this.takeResult(result, id, older);
     const entries = [...new Set([...older, ...fresh])];
     for (const entry of later) {
-      const before = entry.isLost ? this.entries[this.entries.indexOf(entry) - 1] : undefined;
-      // What was lost stays where it was said, and goes together with that.
+      // It goes together with what it follows, to which somebody may have gone since.
+      const before = seen.has(entry) && !entry.isLive ? this.entries[this.entries.indexOf(entry) - 1] : undefined;
       const place = before ? entries.indexOf(before) + 1 : entries.length;
-      if (!before || place > 0) entries.splice(place, 0, entry);
+      // What was lost stays where it was said.
+      if (!before || place > 0) entries.splice(entry.isLost ? place : entries.length, 0, entry);
     }
     const kept = new Set(entries);
     const hasLeft = this.entries.some((entry) => !kept.has(entry));

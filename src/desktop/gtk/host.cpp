@@ -77,11 +77,14 @@ Result<std::unique_ptr<GtkHost>> GtkHost::connect(GtkHostOptions options) {
   gtk_window_set_default_icon(read_icon(192).get());
   auto context = make_context(options.data_directory);
   keep_downloads(context.get());
-  return std::unique_ptr<GtkHost>(
-      new GtkHost(std::make_unique<Impl>(Impl{.environment = std::move(options.environment),
-                                              .windows = {.on_action = std::move(options.on_action),
-                                                          .settings = make_settings(),
-                                                          .context = std::move(context)}})));
+  std::unique_ptr<GtkHost> host(new GtkHost(
+      std::make_unique<Impl>(Impl{.environment = std::move(options.environment),
+                                  .windows = {.on_action = std::move(options.on_action),
+                                              .settings = make_settings(),
+                                              .context = std::move(context),
+                                              .zoom_file = join_path(options.data_directory, "zoom")}})));
+  host->impl_->windows.read_zoom();
+  return host;
 }
 
 void GtkHost::run() {

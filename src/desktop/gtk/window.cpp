@@ -6,6 +6,12 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <cmath>
+
+#include "base/text.h"
+#include "os/file.h"
+
 extern "C" const char corvid_first_page[], corvid_first_page_end[], corvid_icon[], corvid_icon_end[];
 
 namespace corvid::desktop {
@@ -13,6 +19,7 @@ namespace {
 
 constexpr const char* window_key = "window";  // a page's own, while it has one
 constexpr const char* first_page_color = "#0e2925";
+constexpr double least_zoom = 0.3, most_zoom = 5;
 
 }  // namespace
 
@@ -40,7 +47,7 @@ Window::Window(Windows& all, WindowOptions options, WebKitWebView* opener)
     webkit_user_content_manager_add_script(webkit_web_view_get_user_content_manager(view_), script);
     webkit_user_script_unref(script);
   }
-  webkit_web_view_set_zoom_level(view_, all_.zoom);
+  if (!shows_first_page()) webkit_web_view_set_zoom_level(view_, all_.zoom);
   const auto [width, height] = options_.size;
   gtk_window_set_title(frame(), "Corvid");
   gtk_window_set_default_size(frame(), width, height);
@@ -173,13 +180,14 @@ void Window::load() {
   webkit_web_view_load_html(view_, page.c_str(), nullptr);
 }
 
-/// People go on where they were, unless it was that place which broke the page.
+/// People go on where they were, unless it is that place which breaks the page each time.
 void Window::recover() {
   // One that never stood would only break again.
   if (!std::exchange(stands_, false)) return;
   const bool broke_at_once = g_get_monotonic_time() - stands_since_ < 10 * G_USEC_PER_SEC;
+  breaks_in_a_row_ = broke_at_once ? breaks_in_a_row_ + 1 : 0;
   const char* last = webkit_web_view_get_uri(view_);
-  if (shows_first_page() || broke_at_once || !last) return load();
+  if (shows_first_page() || breaks_in_a_row_ > 2 || !last) return load();
   webkit_web_view_load_uri(view_, std::string(last).c_str());
 }
 
@@ -276,6 +284,17 @@ void Window::answer_action(JSCValue* message, WebKitScriptMessageReply* reply) c
   else
     webkit_script_message_reply_return_error_message(reply, done.error().message.c_str());
   webkit_script_message_reply_unref(reply);
+}
+
+void Windows::read_zoom() {
+  if (const auto thousandths = parse_unsigned(read_file(zoom_file).value_or("")))
+    zoom = std::clamp(static_cast<double>(*thousandths) / 1000, least_zoom, most_zoom);
+}
+
+void Windows::set_zoom(double wanted) {
+  zoom = std::clamp(wanted, least_zoom, most_zoom);
+  for (const auto& [label, window] : by_label) webkit_web_view_set_zoom_level(window->view(), zoom);
+  (void)write_file(zoom_file, std::to_string(std::lround(zoom * 1000)));
 }
 
 void Windows::let_go(WebKitWebView* view) {

@@ -4,7 +4,6 @@
 #include <gtk/gtk.h>
 #include <webkit2/webkit2.h>
 
-#include <algorithm>
 #include <map>
 #include <memory>
 #include <string>
@@ -63,6 +62,7 @@ class Window {
   bool load_failed_ = false;
   bool stands_ = false;  // its page has loaded
   gint64 stands_since_ = 0;
+  int breaks_in_a_row_ = 0;
   int questions_ = 0;  // that its page asks and waits for
 };
 
@@ -87,16 +87,17 @@ struct Windows {
   }
   /// Ends a page that has lost its window. The library would let one that hangs go on for ten seconds.
   void let_go(WebKitWebView* view);
-  void set_zoom(double wanted) {
-    zoom = std::clamp(wanted, 0.3, 5.0);
-    for (const auto& [label, window] : by_label) webkit_web_view_set_zoom_level(window->view(), zoom);
-  }
+  /// The one that was set last, before any window is there.
+  void read_zoom();
+  /// For all consoles, also at the next start.
+  void set_zoom(double wanted);
 
   /// For the first page's buttons.
   std::function<Result<>(const std::string& action)> on_action;
   Owned<WebKitSettings> settings;
   Owned<WebKitWebContext> context;
   Owned<WebKitWebView> spare = {};
+  std::string zoom_file = {};
   double zoom = 1;
   std::map<WebKitWebView*, guint> leaving = {};  // pages that have yet to end, and the timers that make them
   std::map<std::string, std::unique_ptr<Window>> by_label = {};

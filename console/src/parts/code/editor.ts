@@ -31,6 +31,7 @@ import {
 import { Decoration, drawSelection, EditorView, highlightActiveLine, keymap, lineNumbers } from '@codemirror/view';
 import { tags } from '@lezer/highlight';
 import { hint } from '../../commands.svelte';
+import { isTouched } from '../../focus';
 import { preferences, t } from '../../stores/preferences.svelte';
 import { compare } from './compare';
 import { phrases } from './texts';
@@ -118,12 +119,17 @@ const look = EditorView.theme({
   '&.cm-merge-b .cm-changedLine, .cm-insertedLine': { background: 'var(--came)' },
   '&.cm-merge-b .cm-changedText': { background: 'var(--came-word)' },
   '.cm-deletedChunk': { background: 'var(--went)', paddingLeft: '0' },
+  '.cm-deletedChunk:not(:has(.cm-deletedLine))': { background: 'var(--came)' },
   '.cm-deletedChunk .cm-deletedText': { background: 'var(--went-word)' },
   // Where whole lines came or went, there is nothing to compare.
   '.cm-whole .cm-changedText, .cm-deletedChunk:has(+ .cm-belowGone) .cm-deletedText': { background: 'none' },
   '.cm-deletedLine, .cm-deletedLine del': { textDecoration: 'none' },
-  // They take no room, and stay in sight beside long lines.
-  '.cm-deletedChunk .cm-chunkButtons': { position: 'static', display: 'flow-root', height: '0' },
+  // They stay in sight beside long lines, and have a line of their own where they would lie on words.
+  '.cm-deletedChunk .cm-chunkButtons': {
+    position: 'static',
+    display: 'flow-root',
+    height: 'clamp(0rem, (var(--letters) * 1ch + 10rem - 100cqw) * 999, var(--code-line) * 1em)',
+  },
   '.cm-deletedChunk .cm-chunkButtons button': {
     position: 'sticky',
     zIndex: '1',
@@ -250,7 +256,7 @@ export class CodeEditor {
     if (this.original === null) return [];
     const merge = unifiedMergeView({
       original: this.original,
-      mergeControls: this.canChange && putBackButton,
+      mergeControls: this.canChange && ((kind, act) => putBackButton(kind, act, () => this.focus())),
       collapseUnchanged: { margin: 3, minSize: 6 },
       diffConfig: { override: compare },
     });
@@ -318,7 +324,7 @@ export class CodeEditor {
 }
 
 /** Without the sign that keeps a change: saving does that. */
-function putBackButton(kind: 'reject' | 'accept', act: (event: MouseEvent) => void): HTMLElement {
+function putBackButton(kind: 'reject' | 'accept', act: (event: MouseEvent) => void, goOn: () => void): HTMLElement {
   const button = document.createElement('button');
   button.hidden = kind === 'accept';
   button.textContent = t('putBack');
@@ -326,7 +332,16 @@ function putBackButton(kind: 'reject' | 'accept', act: (event: MouseEvent) => vo
   // By keyboard it is done at the cursor, and Tab leads on.
   button.tabIndex = -1;
   button.onmousedown = (event) => event.preventDefault();
-  button.onclick = act;
+  button.onclick = (event) => {
+    act(event);
+    if (!isTouched) goOn();
+  };
+  // The line beside it is there once all is drawn.
+  queueMicrotask(() => {
+    const place = button.closest('.cm-deletedChunk');
+    const line = place?.querySelector('.cm-deletedLine') ?? place?.nextElementSibling;
+    button.parentElement?.style.setProperty('--letters', String(line?.textContent.length ?? 0));
+  });
   return button;
 }
 

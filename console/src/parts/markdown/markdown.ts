@@ -68,6 +68,10 @@ function draw({ text, fence }: Pick<Piece, 'text' | 'fence'>): string {
   });
 }
 
+/** What is read out of it: the words, without their marks. */
+export const wordsOf = (text: string) =>
+  new DOMParser().parseFromString(markdown.render(text), 'text/html').body.textContent ?? '';
+
 /** The address of a document's own picture; nothing for those that lie elsewhere. */
 export type PictureOf = (address: string) => string | undefined;
 

@@ -101,7 +101,7 @@ export async function findWords(typed: string, signal: AbortSignal): Promise<{ f
     // The title of many sessions is how they begin. Those that fit were found before.
     const isTitle = hit.titleMatch || title.includes(match + said.after.slice(0, 8).trimEnd());
     if (isTitle && fit(title, typed) > 0) return [];
-    const act = () => router.go(sessionPath(session.id, entryId));
+    const act = () => router.go(sessionPath(session.id, entryId, entryId && match));
     const found = { title, hint: placeOf(session), points: 1, act, ...(!hit.titleMatch && { said }) };
     return [{ id: `words ${session.id}`, icon: 'talk', ...found }];
   });

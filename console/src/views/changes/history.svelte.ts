@@ -35,6 +35,8 @@ export class History {
   }
 
   async open(sha: string): Promise<void> {
-    if (!this.details[sha]) this.details = { ...this.details, [sha]: await api.gitCommit(this.folder.path, sha) };
+    if (this.details[sha]) return;
+    const found = await api.gitCommit(this.folder.path, sha);
+    this.details = { ...this.details, [sha]: found };
   }
 }

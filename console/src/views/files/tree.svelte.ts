@@ -1,10 +1,12 @@
 // The folders of a project that are open, and what is in them.
+import { Attempts } from '../../api/attempts.svelte';
 import { api, ApiError } from '../../api/client';
 import { stream } from '../../api/stream';
 import type { FileEntry } from '../../api/types';
 import { lastPart, parentOf } from '../../paths';
 import type { Folder } from '../../stores/folder.svelte';
 import { keep } from '../../stores/preferences.svelte';
+import type { Upload } from './upload';
 
 export interface Row {
   path: string;
@@ -22,6 +24,10 @@ export class Tree {
   private readonly watched = new Map<string, () => void>();
   /** Also what is built or fetched, such as `dist` and `node_modules`. */
   showsAll = $state(localStorage.getItem('corvid-all-files') === '1');
+  /** What somebody has brought would replace these. They are asked when they look here. */
+  conflicts = $state.raw<readonly { path: string; uploads: Upload[]; names: string[] }[]>([]);
+  /** What is done to the files ends here, also when nobody looks at them any more. */
+  readonly attempts = new Attempts();
 
   constructor(private readonly folder: Folder) {}
 

@@ -1,4 +1,26 @@
-// Marks words on the page without changing it.
+// Finds words in what was said, and marks them on the page without changing it.
+import { blocksOf, type Entry } from '../../stores/transcript.svelte';
+
+/** All that an entry says, with the name of what folds it. */
+export function textsOf({ message, key, runs }: Entry): { text: string; fold: string }[] {
+  const texts = blocksOf(message).map((block, index) => {
+    const fold = `${key}:${index}`;
+    if (block.type === 'text') return { text: block.text, fold: message.role === 'user' ? fold : '' };
+    if (block.type === 'thinking') return { text: block.thinking, fold };
+    if (block.type !== 'toolCall') return { text: '', fold: '' };
+    const given = Object.values(block.arguments ?? {}).map((value) =>
+      typeof value === 'string' ? value : JSON.stringify(value),
+    );
+    const output = runs[block.id]?.result?.content ?? [];
+    const said = output.map((part) => (part.type === 'text' ? part.text : ''));
+    return { text: [...given, ...said].join('\n'), fold: `${key}:${block.id}` };
+  });
+  return [...texts, { text: message.output ?? '', fold: '' }];
+}
+
+/** The names of what folds the words. */
+export const foldsOf = (entry: Entry, words: string) =>
+  textsOf(entry).flatMap(({ text, fold }) => (fold && text.toLowerCase().includes(words.toLowerCase()) ? [fold] : []));
 
 /** Where an element says the words, whatever elements they are spread over. */
 export function rangesOf(element: Element, words: string): Range[] {
@@ -29,10 +51,42 @@ export function rangesOf(element: Element, words: string): Range[] {
   return ranges;
 }
 
-/** Colours all of them, and one of them more. */
-export function mark(ranges: Range[], chosen?: Range): void {
-  // Older browsers scroll there, without colours.
-  if (typeof Highlight === 'undefined') return;
-  CSS.highlights.set('found', new Highlight(...ranges));
-  CSS.highlights.set('chosen', chosen ? new Highlight(chosen) : new Highlight());
+let observer: MutationObserver | undefined;
+
+/** Colours the words of what is found on the page, and one of them more. Returns that one. */
+export function mark(page: Element, find: () => Element | null | undefined, words: string, nth: number): Range | undefined {
+  const colour = () => {
+    const element = find();
+    const ranges = element ? rangesOf(element, words) : [];
+    // Marks of Markdown and the like are counted, but not shown.
+    const chosen = ranges[Math.min(nth, ranges.length - 1)];
+    // Older browsers go there, without colours.
+    if (typeof Highlight !== 'undefined') {
+      CSS.highlights.set('found', new Highlight(...ranges));
+      CSS.highlights.set('chosen', chosen ? new Highlight(chosen) : new Highlight());
+    }
+    return chosen;
+  };
+  unmark();
+  // It is drawn anew when it comes into sight again, and code when its own colours come.
+  observer = new MutationObserver(colour);
+  observer.observe(page, { childList: true, subtree: true });
+  return colour();
+}
+
+export function unmark(): void {
+  observer?.disconnect();
+  if (typeof Highlight !== 'undefined') CSS.highlights.clear();
+}
+
+/** Brings words to the middle of what scrolls around them within an element. */
+export function center(words: Range, element: Element): void {
+  let place = words.startContainer.parentElement;
+  for (; place && place !== element; place = place.parentElement) {
+    if (!/auto|scroll/.test(getComputedStyle(place).overflow)) continue;
+    const room = place.getBoundingClientRect();
+    const { top, bottom, left, right } = words.getBoundingClientRect();
+    place.scrollTop += (top + bottom - room.top - room.bottom) / 2;
+    if (left < room.left || right > room.right) place.scrollLeft += (left + right - room.left - room.right) / 2;
+  }
 }

@@ -4,11 +4,11 @@ import { Unicode11Addon } from '@xterm/addon-unicode11';
 import { WebLinksAddon } from '@xterm/addon-web-links';
 import { Terminal, type ITheme } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
+import { newId } from '../../api/client';
 import { stream } from '../../api/stream';
 import { hasAlt } from '../../commands.svelte';
-import { copy } from '../../copy';
 import { keep, t } from '../../stores/preferences.svelte';
-import { sizeOf } from './terminals.svelte';
+import { neverSeen, sizeOf } from './terminals.svelte';
 import { texts } from './texts';
 
 interface TerminalEvent {
@@ -26,6 +26,7 @@ interface Handlers {
   typed: (text: string) => string;
   title: (text: string) => void;
   ended: (code: number | null) => void;
+  copied: (text: string) => void;
   said: () => void;
 }
 
@@ -37,6 +38,8 @@ const absences = { first: 300, last: 2400 };
 const [leastTime, mostTime] = [3, 8];
 /** Stands behind what was shown before. */
 const endOfReplay = '';
+/** Tells this page from others that show the same terminal. */
+const page = newId();
 /** So many letters are drawn before we look at the time again. */
 const piece = 120;
 /** The server takes 65,536 bytes at once, and a letter has up to four. */
@@ -103,7 +106,10 @@ export class Screen {
   private returning: ReturnType<typeof setTimeout> | undefined;
   private absence = absences.first;
   private hasKeys = false;
-  private isReplaying = false;
+  /** Until what was shown before stands there, the page's own size waits. */
+  private isReplaying = true;
+  /** While xterm.js reads what others answer, or what was answered long ago. */
+  private isSilent = false;
 
   constructor(
     private readonly id: string,
@@ -134,12 +140,19 @@ export class Screen {
     this.terminal.unicode.activeVersion = '11';
     this.terminal.attachCustomKeyEventHandler((event) => this.isForShell(event));
     this.open(place);
-    this.terminal.onData((data) => this.type(handlers.typed(data)));
+    // With this begins what was shown before. It is read in one go, so nothing that somebody types comes between.
+    this.terminal.parser.registerEscHandler({ final: 'c' }, () => {
+      this.isSilent ||= this.isReplaying;
+      return false;
+    });
+    this.terminal.onData((data) => {
+      if (!this.isSilent) this.type(handlers.typed(data));
+    });
     this.terminal.onBinary((data) => this.type(data));
     this.terminal.onTitleChange(handlers.title);
     this.terminal.textarea?.addEventListener('focus', () => {
       this.hasKeys = true;
-      this.tellSize();
+      this.takeSize();
     });
     this.terminal.textarea?.addEventListener('blur', () => (this.hasKeys = false));
     if (this.terminal.textarea) {
@@ -193,15 +206,18 @@ export class Screen {
   private tellSize(): void {
     const { cols, rows } = this.terminal;
     stream.tell(this.channel, { type: 'resize', cols, rows });
-    keep(sizeOf(this.id), `${cols} ${rows}`);
+    keep(sizeOf(this.id), `${cols} ${rows} ${page}`);
   }
 
   /** What was shown was made for that size. The page's own comes when it is drawn. */
   private takeOldSize(): void {
-    const [cols = 0, rows = 0] = (localStorage.getItem(sizeOf(this.id)) ?? '').split(' ').map(Number);
-    if (!(cols > 0 && rows > 0)) return;
-    this.isReplaying = true;
-    this.terminal.resize(cols, rows);
+    const last = localStorage.getItem(sizeOf(this.id));
+    const [cols = 0, rows = 0] = (last ?? '').split(' ').map(Number);
+    if (cols > 0 && rows > 0) this.terminal.resize(cols, rows);
+    else this.fit.fit();
+    this.isReplaying = last !== neverSeen;
+    // Its shell still waits for answers, and nobody has given it another size.
+    if (!this.isReplaying) this.tellSize();
   }
   private takeSize(): void {
     if (this.isReplaying) return;
@@ -215,7 +231,7 @@ export class Screen {
     // The copying key of other terminals, which browsers don't know as one.
     if (isCopy && event.shiftKey && event.type === 'keydown') {
       event.preventDefault();
-      void copy(this.terminal.getSelection());
+      this.handlers.copied(this.terminal.getSelection());
     }
     const isBack = hasAlt(event) && event.code === 'KeyM';
     return !isCopy && !isBack && !event.isComposing;
@@ -262,8 +278,8 @@ export class Screen {
       text = `\x18\x1bc${text}`;
       this.takeOldSize();
     }
-    for (let at = 0; at < text.length; at += piece) this.waiting.push(text.slice(at, at + piece));
-    if (reset) this.waiting.push(endOfReplay);
+    if (reset) this.waiting.push(text, endOfReplay);
+    else for (let at = 0; at < text.length; at += piece) this.waiting.push(text.slice(at, at + piece));
     this.length += text.length;
     if (!this.isDrawing) this.draw();
     if (this.length <= mostWaiting || this.returning) return;
@@ -288,7 +304,10 @@ export class Screen {
       this.takeSize();
     }
     this.length -= next.length;
+    // Several pages may show it, and programs want one answer: from where somebody was last.
+    this.isSilent = !this.hasKeys && !localStorage.getItem(sizeOf(this.id))?.endsWith(page);
     this.terminal.write(next, () => {
+      this.isSilent = false;
       const now = performance.now();
       if (end === 0 || now < end) this.draw(end || now + this.time);
       else if (this.absence > absences.first) requestAnimationFrame((at) => this.drawOn(at));

@@ -1,6 +1,7 @@
 // The terminals of a folder. Every page finds the same ones: nothing lists them, so their ids come from the folder.
 import { api } from '../../api/client';
 import type { Folder } from '../../stores/folder.svelte';
+import { keep } from '../../stores/preferences.svelte';
 
 const most = 8;
 
@@ -16,8 +17,10 @@ export function idOf(text: string): string {
   return parts.map((part) => part.toString(16).padStart(8, '0')).join('');
 }
 
-/** Where the browser keeps the size that it last gave a terminal. */
+/** Where the browser keeps the size that it last gave a terminal, and which page did. */
 export const sizeOf = (id: string) => `corvid-terminal:${id}`;
+/** What stands there until somebody has looked at it. */
+export const neverSeen = '';
 
 export interface TerminalInfo {
   id: string;
@@ -38,11 +41,15 @@ export class Terminals {
 
   /** Finds those that were opened anywhere, or opens the first. */
   async find(): Promise<void> {
+    await this.look();
+    if (this.list.length === 0) await this.open();
+    else if (!this.list.some(({ id }) => id === this.chosen)) this.chosen = this.list[0]?.id ?? '';
+  }
+
+  private async look(): Promise<void> {
     const all = Array.from({ length: most }, (_, index) => this.info(index + 1));
     const isThere = await Promise.all(all.map(({ id }) => api.hasTerminal(id)));
     this.list = all.filter((_, index) => isThere[index]);
-    if (this.list.length === 0) await this.add();
-    else if (!this.list.some(({ id }) => id === this.chosen)) this.chosen = this.list[0]?.id ?? '';
   }
 
   get hasRoom(): boolean {
@@ -50,13 +57,23 @@ export class Terminals {
   }
 
   async add(): Promise<void> {
+    // Another page may have opened some, too.
+    await this.look();
+    if (this.hasRoom) await this.open();
+  }
+
+  private async open(): Promise<void> {
+    const before = this.chosen;
     const numbers = new Set(this.list.map(({ number }) => number));
     let number = 1;
     while (numbers.has(number)) number++;
     const added = this.info(number);
+    keep(sizeOf(added.id), neverSeen);
     await api.openTerminal(added.id, this.folder.path);
-    this.list = [...this.list, added].sort((one, other) => one.number - other.number);
-    this.chosen = added.id;
+    // Whoever asks twice at once gets one.
+    const others = this.list.filter(({ id }) => id !== added.id);
+    this.list = [...others, added].sort((one, other) => one.number - other.number);
+    if (this.chosen === before) this.chosen = added.id;
   }
 
   async close(id: string): Promise<void> {

@@ -6,9 +6,9 @@ export const texts = {
   back: ['{0}: back to the message', '{0}：回到消息', '{0}：回到訊息'],
   close: ['Close this terminal', '关闭此终端', '關閉此終端機'],
   closeIt: [
-    'Close this terminal? What still runs in it ends.',
-    '关闭此终端？其中仍在运行的程序将结束。',
-    '關閉此終端機？其中仍在執行的程式將會結束。',
+    'Close {0}? What still runs in it ends.',
+    '关闭{0}？其中仍在运行的程序将结束。',
+    '關閉{0}？其中仍在執行的程式將會結束。',
   ],
   ended: ['The shell has ended.', 'Shell 已结束。', 'Shell 已結束。'],
   failed: ['The shell exited with code {0}.', 'Shell 已结束，退出码 {0}。', 'Shell 已結束，結束碼 {0}。'],

@@ -13,6 +13,8 @@ import Written from './Written.svelte';
 
 /** One use of a tool. */
 export interface Call {
+  /** The conversation that it belongs to. */
+  session: string;
   given: Record<string, unknown>;
   state: ToolRun['state'];
   /** The words of its result, also while it grows. */
@@ -26,7 +28,7 @@ export interface ToolCard {
   /** What it does, in plain words. */
   name: Text;
   /** What it counts as where many steps are told in one line. */
-  kind?: 'change' | 'command' | 'search' | 'read';
+  kind?: 'change' | 'command' | 'search' | 'read' | 'subagent';
   /** What it was given, in one line. */
   subject: (given: Call['given']) => string;
   /** What came of it, or has so far, in a few words. */
@@ -92,6 +94,7 @@ export const cards: Record<string, ToolCard> = {
     sum: countFound,
   },
   subagent: {
+    kind: 'subagent',
     name: ['Sub-agent', '子智能体', '子代理程式'],
     subject: ({ description, subagent_type }) => [description, subagent_type].map(text).filter(Boolean).join(' · '),
     sum: ({ state, details }) => (state === 'done' && isAtWork(details) ? t('works') : ''),
