@@ -451,5 +451,13 @@ test('each first message runs in the project that was chosen when it was sent', 
     return sessions.map(({ firstMessage, cwd, messageCount }) => [firstMessage, cwd.at(-1), messageCount]).sort();
   };
   await becomes(begun, [['First', 'a', 4], ['Second', 'b', 2]]);
+
+  // Whoever types on while the page moves to the conversation loses no letter.
+  const letters = 'abcdefghijklmnopqrstuvwxyz'.repeat(2);
+  await page.getByRole('link', { name: 'New session', exact: true }).click();
+  await say('Third');
+  await page.keyboard.type(letters, { delay: 10 });
+  await page.waitForURL(/sessions/);
+  await becomes(() => message.inputValue(), letters);
   assert.deepEqual(bench.faults, []);
 });

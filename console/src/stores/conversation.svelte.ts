@@ -1,6 +1,7 @@
 // One session: its transcript, its agent, and what is asked of both.
 import { api, ApiError, insist, words } from '../api/client';
 import { stream } from '../api/stream';
+import { router } from '../router.svelte';
 import type { AgentEvent, AgentState, McpStanding, Message, Question, SessionContext } from '../api/types';
 import { Branches, endOf, type Place } from './branches.svelte';
 import { nothing, type Draft, type Prompt } from './draft.svelte';
@@ -92,6 +93,7 @@ export class Conversation {
     return this.outbox.place;
   }
   set place(entry: string | null) {
+    this.moves++;
     this.outbox.place = entry;
   }
 
@@ -225,13 +227,14 @@ export class Conversation {
 
   /** Does the same, and shows the other branch up to there if need be. */
   async find(entry: string): Promise<number> {
-    const { moves } = this;
+    const before = [this.moves, router.moves];
     const place = await this.reach(entry);
     if (place >= 0 || this.hasLeft) return place;
     // Addresses may name anything: nothing can follow what isn't there.
     await this.attempt(async () => {
       const { entryIds } = await api.context(this.id, { leafId: entry });
-      if (entryIds.includes(entry) && !this.hasLeft && moves === this.moves) await this.goTo(entry);
+      const hasGoneOn = this.hasLeft || before[0] !== this.moves || before[1] !== router.moves;
+      if (entryIds.includes(entry) && !hasGoneOn) await this.goTo(entry);
     });
     return this.reach(entry);
   }
@@ -448,13 +451,15 @@ export class Conversation {
 
   /** Shortens what is shown, wherever the agent is. False when there is nothing to summarise. */
   async summarise(): Promise<boolean> {
+    const { place } = this;
     const newest = async () => (await api.context(this.id, { tail: 1 })).entryIds.at(-1);
     const before = await newest();
-    if (this.place !== null) await this.command('navigate_tree', { targetId: this.place });
+    if (place !== null) await this.command('navigate_tree', { targetId: place });
     await this.command('compact');
     const isDone = (await newest()) !== before;
     if (isDone) {
-      this.place = null;
+      // Who has gone to another branch meanwhile stays there.
+      if (this.place === place) this.place = null;
       this.hasNewBranches = true;
     }
     await this.read();
@@ -492,7 +497,6 @@ export class Conversation {
 
   /** Shows the branch that ends there. The next message follows it. */
   async goTo(entry: string | null): Promise<void> {
-    this.moves++;
     this.place = entry;
     await this.readPage(false);
     await this.readBranches();
@@ -523,7 +527,6 @@ export class Conversation {
     const parent = (await insist(() => api.entry(this.id, id))).parentId ?? '';
     // Who has gone to another branch meanwhile stays there.
     if (this.place === place) {
-      this.moves++;
       this.place = parent;
       this.transcript.cutFrom(entry);
     }
@@ -532,7 +535,6 @@ export class Conversation {
       delete this.edits[entry.key];
     } catch (error) {
       if (this.place === parent) {
-        this.moves++;
         this.place = place ?? known.at(-1)?.end ?? null;
         this.transcript.entries = known;
       }
