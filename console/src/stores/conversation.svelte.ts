@@ -10,6 +10,14 @@ import { t } from './preferences.svelte';
 import { sessions } from './sessions.svelte';
 import { textOf, Transcript, type Entry } from './transcript.svelte';
 
+const ownTexts = {
+  waitForEnd: [
+    'The agent is working. Stop it first, or wait for its answer.',
+    '智能体正在工作。请先停止它，或等待它的回答。',
+    '代理程式正在工作。請先停止它，或等待它的回答。',
+  ],
+} as const;
+
 const answerable = ['select', 'confirm', 'input', 'editor', 'custom'];
 
 /** How many turns are read at once while someone scrolls back. */
@@ -514,14 +522,14 @@ export class Conversation {
     const answer = question ? entries.slice(entries.indexOf(question) + 1) : [];
     const isBegun = answer.some(({ message, runs }) => textOf(message).trim() || Object.keys(runs).length > 0);
     if (question?.id && !isBegun) await this.sendAgain(question, promptOf(question.message));
-    else await this.send({ ...nothing, text: t('goOnText') });
+    else await this.send({ ...nothing, text: t(['Please go on.', '请继续。', '請繼續。']) });
   }
 
   /** Sends a message anew: what followed its first form stays in a branch of its own. */
   async sendAgain(entry: Entry, prompt: Prompt): Promise<void> {
     const { id } = entry;
     if (!id) return;
-    if (this.isRunning) throw new Error(t('waitForEnd'));
+    if (this.isRunning) throw new Error(t(ownTexts.waitForEnd));
     const { place } = this;
     const known = this.transcript.entries;
     const parent = (await insist(() => api.entry(this.id, id))).parentId ?? '';
