@@ -158,8 +158,8 @@ test('on a phone Enter begins a line, and nothing lies where nobody sees it', as
   await press('Terminal');
   const terminal = page.getByRole('region', { name: 'Terminal' });
   await terminal.getByRole('textbox').focus();
-  await page.keyboard.type('cat\nready\n');
-  await terminal.getByText('ready').nth(1).waitFor();
+  await page.keyboard.type("echo rea''dy; cat\n");
+  await terminal.getByText('ready').waitFor();
   await terminal.getByRole('button', { name: 'Ctrl' }).tap();
   await page.keyboard.insertText('c');
   await terminal.getByText('^C').waitFor();
