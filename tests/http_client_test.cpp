@@ -236,7 +236,7 @@ TEST(Client, LetsNobodyElsewhereNameThisMachine) {
     auto response = send({.url = "http://" + host + port, .named_by = named_by}, never);
     return response ? response->read_all(10).value() : error_of(response);
   };
-  const Peer far{.host = "far.test", .address = "192.0.2.1:80"};
+  const Peer far{.host = "far.test", .address = "192.0.2.1"};
   for (const char* host : {"127.0.0.1", "0.0.0.0", "[::ffff:127.0.0.1]", "far.test"})
     EXPECT_EQ(ask(far, host), "far.test may not send requests to this machine") << host;
   EXPECT_EQ(server.request_count(), 0);

@@ -15,7 +15,7 @@ namespace corvid::http {
 /// Who has answered, as the connection tells: any name can have the address of this machine.
 struct Peer {
   std::string host;      // as it was asked for
-  std::string address;   // where it was found, with the port
+  std::string address;   // where it was found
   bool is_here = false;  // on this machine's loopback interface
 };
 

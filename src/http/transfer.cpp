@@ -165,12 +165,15 @@ bool Transfer::may_ask(const std::string& ip, std::string_view own_ip, int port)
   const Url url = current_url();
   const bool by_proxy = proxy_ && proxy_->port == std::to_string(port);
   const std::string host = by_proxy ? url.host : ip.contains(':') ? "[" + ip + "]" : ip;
-  peer_ = {.host = url.host, .address = fmt::format("{}:{}", host, port)};
+  peer_ = {.host = url.host, .address = host};
   const auto place = parse_url("http://" + peer_.address);
   peer_.is_here = place && leads_here(*place);
-  // Whoever we have found at this machine's address in its network may still lead us to himself.
+  // Whoever we have found at this machine's address in its network may still lead us there, be it to himself
+  // or to the login beside him.
   if (!named_by_ || named_by_->is_here || named_by_->address == peer_.address) return true;
-  const bool is_own = by_proxy ? std::ranges::count(own_ipv4_addresses(), url.host) > 0 : ip == own_ip;
+  // From one of its addresses this machine may reach another.
+  const bool is_own = (!by_proxy && ip == own_ip) ||
+                      std::ranges::count(own_ipv4_addresses(), by_proxy ? url.host : sender_part(ip)) > 0;
   return !peer_.is_here && !is_own;
 }
 

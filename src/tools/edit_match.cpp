@@ -118,13 +118,15 @@ class CommonText {
       : content_(content), lines_(line_bounds(content)), loose_lines_(line_bounds(loose)) {
     std::vector<bool> touched(lines_.size());
     for (const PlacedEdit& edit : edits) {
+      const std::vector<size_t>& bounds = edit.is_loose ? loose_lines_ : lines_;
+      const auto line = std::ranges::upper_bound(bounds, edit.begin) - bounds.begin() - 1;
+      const size_t breaks = std::ranges::count(edit.old_text, '\n');
+      const std::string_view first_line = edit.old_text.substr(0, edit.old_text.find('\n'));
+      if (breaks > 0 && trim(first_line).empty())
+        breaks_.emplace(loose_lines_[line + 1] - 1, count_chars(first_line));
       if (!edit.is_loose) continue;
       cuts_.insert({edit.begin, edit.end});
-      const auto line = std::ranges::upper_bound(loose_lines_, edit.begin) - loose_lines_.begin() - 1;
-      const size_t breaks = std::ranges::count(edit.old_text, '\n');
       std::fill_n(touched.begin() + line, breaks + !edit.old_text.ends_with('\n'), true);
-      if (loose[edit.begin] == '\n')
-        breaks_.emplace(edit.begin, count_chars(edit.old_text.substr(0, edit.old_text.find('\n'))));
     }
     for (size_t line = 0; line + 1 < lines_.size(); ++line)
       if (touched[line])
@@ -185,7 +187,7 @@ class CommonText {
   const std::string_view content_;
   const std::vector<size_t> lines_, loose_lines_;
   std::set<size_t> cuts_;  // where loose matches begin and end, in the loose form
-  // Where loose matches begin with a line break, and how many of the blanks before it they replace. What
+  // Where matches begin with a line break, and how many of the blanks before it they replace. What
   // others there are no longer stand at the end of a line, and stay.
   std::map<size_t, size_t> breaks_;
   std::vector<Stretch> stretches_;
@@ -242,7 +244,9 @@ FsResult<PlacedEdit> Editing::place(size_t index) const {
     begin = find_text(loose_content_, whole_text);
     size = whole_text.size();
     if (begin == std::string::npos) {
-      begin = find_text(loose_content_, loose_text);
+      // Another indentation than that of the file's next line would add up with it.
+      const std::string_view next = loose_text.ends_with('\n') ? "\n" : "";
+      begin = find_text(loose_content_ + '\n', fmt::format("{}{}", loose_text, next));
       size = loose_text.size();
     }
   }
@@ -251,9 +255,12 @@ FsResult<PlacedEdit> Editing::place(size_t index) const {
                               "whitespace and newlines.",
                               alone() ? "the exact text" : name(index), path_),
                   ErrorKind::not_found);
-  // Places that differ in look-alikes only are too alike for a model. White space alone has no loose form.
-  const std::string& searched = loose_text.empty() ? content_ : loose_content_;
-  const Places places = find_places(searched, loose_text.empty() ? old_text : loose_text);
+  // Places that differ in look-alikes only are too alike for a model.
+  Places places = loose_text.empty() ? Places() : find_places(loose_content_, loose_text);
+  // White space alone has no loose form, and a letter with an accent may be another one there.
+  const bool counts_exact = places.count < 2 && !is_loose;
+  if (counts_exact) places = find_places(content_, old_text);
+  const std::string& searched = counts_exact ? content_ : loose_content_;
   if (places.count > 1)
     return refuse(fmt::format(
         "Found {} occurrences of {} in {}. The text must be unique \u2014 include more "

@@ -40,7 +40,9 @@ TEST(ApplyEdits, KeepsWhatStandsBesideALooseMatch) {
       // Blanks at the old text's end are replaced with it, and stay where only the file has them.
       {"    foo()  \n    bar()\n", {{"foo()\n    ", "baz()\n    "}}, "    baz()\n    bar()\n"},
       {"it\u2019s fine", {{"it's ", "it is "}}, "it is fine"},
+      {"it\u2019s, fine", {{"it's ", "it is"}}, "it is, fine"},
       {"a, \n\u2018b\u2019", {{"\n'b'", "b"}}, "a, b"},
+      {"\u2018a\u2019 b \nc", {{"'a'", "A"}, {"\nc", "C"}}, "A b C"},
       // Signs that belong to the letter before them; exact matches that end in the blanks that go.
       {"e\u0301 \u2018e\u0301\u2019 x \t\ny", {{"'\u00E9'", "f"}, {"x \t\n", "X\n"}}, "e\u0301 f X\ny"},
   };
@@ -121,6 +123,10 @@ TEST(ApplyEdits, RefusesWhatIsNotClear) {
   const Case cases[] = {
       {"a", {{"b", ""}}, "not_found: Could not find the exact text in f." + not_found},
       {"a", {{"a", "b"}, {"b", ""}}, "not_found: Could not find edits[1] in f." + not_found},
+      // Another indentation than that of the file would add up with it.
+      {"\tfoo() \n\tbar()",
+       {{"foo()\n  ", "baz()\n  "}},
+       "not_found: Could not find the exact text in f." + not_found},
       {"a", {{"", "b"}}, "invalid: oldText must not be empty in f. (path: f)"},
       {"a", {{"a", "b"}, {"", ""}}, "invalid: edits[1].oldText must not be empty in f. (path: f)"},
       {"abc",
@@ -140,6 +146,11 @@ TEST(ApplyEdits, RefusesWhatIsNotClear) {
        {{"a \n", ""}, {"b", ""}},
        "invalid: Found 2 occurrences of edits[0] in f." + ambiguous +
            "Match 1 at line 1:\n1: a \n2: b\nMatch 2 at line 3:\n2: b\n3: a\n4: \n" + closing},
+      // A letter is another one with its accent.
+      {"cafe\u0301 cafe",
+       {{"cafe", ""}},
+       "invalid: Found 2 occurrences of the text in f." + ambiguous +
+           "Match 1 at line 1:\n1: cafe\u0301 cafe\nMatch 2 at line 1:\n1: cafe\u0301 cafe\n" + closing},
       // White space alone is ambiguous as well.
       {"a\tb\tc",
        {{"\t", " "}},

@@ -148,11 +148,14 @@ TEST_F(AgentsTest, LoseNoPromptToMessagesOfTheProgram) {
   const auto agent = backend();
   auto page = sessions.events("s")->subscribe();
   for (int i = 0; i < 50; ++i) {
+    const Gate both_came;  // the run isn't over before
+    workshop.script.add(ModelReply{{both_came, Say{"Yes."}}});
     ASSERT_EQ(agent->prompt("From a person", {}, QueueKind::follow_up), false);
     const auto message = std::make_shared<const AgentMessage>(UserMessage{.content = SharedText("A report")});
     const auto delivered = agent->deliver(message, {});
     ASSERT_TRUE(delivered) << delivered.error().message;
     EXPECT_EQ(delivered->how, Delivered::How::queued);
+    both_came.open();
     wait_for_event(page, "prompt_done");
   }
   const std::string conversation = write_json(request(workshop.model.request_count() - 1).at("messages"));

@@ -1,7 +1,7 @@
 // The frame around the talk: what stands open, the box, the keyboard, a phone, and those who see or hear otherwise.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -181,6 +181,28 @@ test('what is typed while a message is on its way stays, and a refused one comes
   refuse();
   await see('No room');
   await becomes(() => message.inputValue(), 'First\n\nSecond');
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a skill is taken by its name, however fast somebody types it', async (t) => {
+  const prepare = ({ agent }) => {
+    for (const name of ['alpha', 'zeta']) {
+      mkdirSync(join(agent, 'skills', name), { recursive: true });
+      writeFileSync(join(agent, 'skills', name, 'SKILL.md'), `---\nname: ${name}\ndescription: It is ${name}.\n---\n`);
+    }
+  };
+  const bench = await openWorkbench({ prepare });
+  t.after(bench.close);
+  const { page, message } = bench;
+  await bench.answer('Good morning.');
+  await bench.begin('Hello');
+  await bench.see('Good morning.');
+  await page.keyboard.type('/');
+  await page.getByRole('option', { name: '/alpha' }).waitFor();
+  await page.route('**/api/skills?*', () => {}); // from now on no answer comes in time
+  await page.keyboard.type('zeta');
+  await page.keyboard.press('Enter');
+  await becomes(async () => /\w+(?=\/SKILL)/.exec(await message.inputValue())?.[0], 'zeta');
   assert.deepEqual(bench.faults, []);
 });
 

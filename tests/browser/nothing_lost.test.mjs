@@ -303,6 +303,7 @@ test('a line that falls silent is noticed, and the answer goes on over a new one
     { parts: [{ say: 'I look at it first.' }, { call: 'bash', arguments: { command: 'true' } }] },
     { parts: [{ say: 'It begins here' }, { wait: 'silent' }, { more: ' and ends there.' }] },
   ]);
+  await page.clock.install();
   await bench.begin('Tell me');
   await see('It begins here');
   // It doesn't wait for the end of the run.
@@ -310,9 +311,12 @@ test('a line that falls silent is noticed, and the answer goes on over a new one
 
   isDead = true;
   await ask('/open/silent');
-  await page.getByText('The connection to corvid is lost.').waitFor({ timeout: 15_000 });
+  await page.clock.pauseAt(await page.evaluate(() => Date.now() + 1000)); // from here on, no machine is too slow
+  await page.clock.runFor(13_000);
+  await see('The connection to corvid is lost.');
   isDead = false;
-  await page.getByRole('log').getByText('It begins here and ends there.').waitFor({ timeout: 8_000 });
+  await page.clock.runFor(5000);
+  await page.getByRole('log').getByText('It begins here and ends there.').waitFor();
   await page.getByText('The connection to corvid is lost.').waitFor({ state: 'detached' });
   assert.deepEqual(bench.faults, []);
 });
@@ -447,5 +451,13 @@ test('each first message runs in the project that was chosen when it was sent', 
     return sessions.map(({ firstMessage, cwd, messageCount }) => [firstMessage, cwd.at(-1), messageCount]).sort();
   };
   await becomes(begun, [['First', 'a', 4], ['Second', 'b', 2]]);
+
+  // Whoever types on while the page moves to the conversation loses no letter.
+  const letters = 'abcdefghijklmnopqrstuvwxyz'.repeat(2);
+  await page.getByRole('link', { name: 'New session', exact: true }).click();
+  await say('Third');
+  await page.keyboard.type(letters, { delay: 10 });
+  await page.waitForURL(/sessions/);
+  await becomes(() => message.inputValue(), letters);
   assert.deepEqual(bench.faults, []);
 });

@@ -4,7 +4,8 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
-import { tmpdir } from 'node:os';
+import { connect, createServer } from 'node:net';
+import { availableParallelism, loadavg, tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
@@ -12,14 +13,15 @@ import { isDeepStrictEqual } from 'node:util';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
 const { chromium } = createRequire(join(root, 'console/package.json'))('playwright-core');
-const patience = 30_000;
+
+/** What takes so long stands still. Where others wait for each core as well, all takes as many times longer. */
+const patience = () => 30_000 * Math.max(1, loadavg()[0] / availableParallelism());
 
 // A test that waits for ever would hold up all others. Whatever ends it, its programs end with it.
-const longest = 10 * 60_000;
-setTimeout(() => {
-  console.error('This takes too long.');
+const longest = setTimeout(() => {
+  console.error('This test stands still.');
   process.exit(1);
-}, longest).unref();
+}, 10 * 60_000).unref();
 const programs = [];
 process.on('exit', () => programs.forEach((child) => child.kill()));
 
@@ -27,7 +29,7 @@ export const programPath = (name) => join(root, process.env.CORVID_BUILD ?? 'bui
 
 /** Waits until what is read is as expected: the page may still be drawing it. */
 export async function becomes(read, expected, message) {
-  const end = Date.now() + patience;
+  const end = Date.now() + patience();
   let value = await read();
   for (; !isDeepStrictEqual(value, expected) && Date.now() < end; value = await read())
     await new Promise((resolve) => setTimeout(resolve, 50));
@@ -68,6 +70,24 @@ async function start(program, options, pattern, home, environment) {
   return { said, stop };
 }
 
+/** An address that leads to another one, over a line on which each answer takes so many milliseconds. */
+async function slowLineTo(address, latency) {
+  const [host, port] = address.split(':');
+  const carry = (from, to) => {
+    const later = (action) => setTimeout(action, latency / 2);
+    from.on('data', (bytes) => later(() => to.write(bytes)));
+    from.on('close', () => later(() => to.destroy()));
+    from.on('error', () => {}); // "close" follows
+  };
+  const line = createServer((near) => {
+    const far = connect(port, host);
+    carry(near, far);
+    carry(far, near);
+  });
+  await once(line.listen(0, host).unref(), 'listening');
+  return `${host}:${line.address().port}`;
+}
+
 function findChromium() {
   const found = process.env.PATH.split(delimiter)
     .map((path) => join(path, 'chromium'))
@@ -91,6 +111,7 @@ export function writeSession({ agent, project }, id, messages) {
  * script of the page has caught, and what its policy has forbidden.
  */
 export async function openWorkbench(options) {
+  longest.refresh(); // each test opens one
   const ends = [];
   const close = async () => {
     while (ends.length) await ends.pop()();
@@ -128,11 +149,14 @@ async function begin(ends, { isNew = false, prepare, options = [], environment, 
     start('corvid', ['--agent-dir', agent, '--port', port, ...console, ...options], /listening addr=(\S+)/, folder, environment);
   let corvid = await startCorvid('0');
   ends.push(() => corvid.stop());
-  const address = corvid.said;
-  const browser = await chromium.launch({ executablePath: findChromium() });
+  const port = corvid.said.split(':').at(-1);
+  // Faults that only a slow line brings to light: CORVID_LATENCY=150
+  const latency = process.env.CORVID_LATENCY;
+  const address = latency ? await slowLineTo(corvid.said, latency) : corvid.said;
+  const browser = await chromium.launch({ executablePath: findChromium(), timeout: patience() });
   ends.push(() => browser.close());
   const page = await (await browser.newContext({ locale: 'en', ...device })).newPage();
-  page.setDefaultTimeout(patience);
+  page.context().setDefaultTimeout(patience());
   ends.push(() => page.unrouteAll({ behavior: 'ignoreErrors' })); // answers that a test holds back may still be on their way
   const faults = [];
   page.on('pageerror', (error) => faults.push(error.message));
@@ -173,8 +197,7 @@ async function begin(ends, { isNew = false, prepare, options = [], environment, 
     },
     stop: (signal) => corvid.stop(signal),
     restart: async () => {
-      const end = Date.now() + patience;
-      const port = address.split(':').at(-1);
+      const end = Date.now() + patience();
       // A program of another test may have got the port meanwhile, for as long as it runs.
       for (let taken = true; taken; )
         await startCorvid(port).then(

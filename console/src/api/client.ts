@@ -78,9 +78,13 @@ export async function insist<T>(ask: () => Promise<T>): Promise<T> {
   }
 }
 
-/** Brings a part of the console. While the server is away, it waits for that. */
-export const bring = <T>(load: () => Promise<T>): Promise<T> =>
-  load().catch(async (error) => {
+/** Parts of the console that are there, by what has brought them. */
+const brought = new WeakMap<object, unknown>();
+
+/** Brings a part of the console. While the server is away, it waits for that; what is there is drawn at once. */
+export function bring<T>(load: () => Promise<T>): T | Promise<T> {
+  if (brought.has(load)) return brought.get(load) as T;
+  const coming = load().catch(async (error) => {
     const isThere = await api.isThere().then(
       () => true,
       (failure) => !isUnanswered(failure),
@@ -89,6 +93,11 @@ export const bring = <T>(load: () => Promise<T>): Promise<T> =>
     await insist(api.isThere);
     return load();
   });
+  return coming.then((part) => {
+    brought.set(load, part);
+    return part;
+  });
+}
 
 /** Names something that must count once, also when it is asked for again. */
 export const newId = () =>

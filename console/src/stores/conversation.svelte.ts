@@ -448,13 +448,15 @@ export class Conversation {
 
   /** Shortens what is shown, wherever the agent is. False when there is nothing to summarise. */
   async summarise(): Promise<boolean> {
+    const { place } = this;
     const newest = async () => (await api.context(this.id, { tail: 1 })).entryIds.at(-1);
     const before = await newest();
-    if (this.place !== null) await this.command('navigate_tree', { targetId: this.place });
+    if (place !== null) await this.command('navigate_tree', { targetId: place });
     await this.command('compact');
     const isDone = (await newest()) !== before;
     if (isDone) {
-      this.place = null;
+      // Who has gone to another branch meanwhile stays there.
+      if (this.place === place) this.place = null;
       this.hasNewBranches = true;
     }
     await this.read();
