@@ -161,6 +161,13 @@ test('on a phone Enter begins a line, and nothing lies where nobody sees it', as
   await takeBack.waitFor({ state: 'detached' });
   await becomes(() => message.inputValue(), 'Four');
   await bench.ask('/open/told');
+  await page.getByText('Working…').waitFor({ state: 'detached' });
+  await page.setViewportSize({ width: 280, height: 740 });
+  await press('Show all');
+  await page.getByRole('button', { name: 'Context' }).tap();
+  await page.getByRole('button', { name: 'Summarise earlier messages' }).tap({ trial: true });
+  await page.keyboard.press('Escape');
+  await page.setViewportSize({ width: 360, height: 740 });
   const [talk] = page.url().split('?');
   await press('Show sessions');
   await message.focus();

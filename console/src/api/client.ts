@@ -48,6 +48,14 @@ import type {
   Worktree,
 } from './types';
 
+const ownTexts = {
+  refusedBefore: [
+    'The server before corvid refused this ({0})',
+    'corvid 前面的服务器拒绝了此请求（{0}）',
+    'corvid 前面的伺服器拒絕了此要求（{0}）',
+  ],
+} as const;
+
 export class ApiError extends Error {
   constructor(
     message: string,
@@ -167,7 +175,7 @@ async function refusal({ status, headers }: Response, text: string, answer: unkn
     typeof error === 'string'
       ? await import('./refusals').then(({ inOwnWords }) => inOwnWords(error)).catch(() => error)
       : headers.get('Content-Type')?.startsWith('text/plain') && text;
-  return new ApiError(told || t('refusedBefore', String(status)), status, retryAfterMs);
+  return new ApiError(told || t(ownTexts.refusedBefore, String(status)), status, retryAfterMs);
 }
 
 /** For what the browser itself asks for: it would show a refusal in place of the page. */

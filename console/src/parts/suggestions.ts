@@ -41,7 +41,7 @@ async function skills(folder: Folder): Promise<Suggestion[]> {
   return found.map(({ name, description, filePath }) => ({
     name: `/${name}`,
     hint: description,
-    text: t('useSkill', name, filePath) + ' ',
+    text: t(['Use the skill {0} ({1}).', '使用技能 {0}（{1}）。', '使用技能 {0}（{1}）。'], name, filePath) + ' ',
   }));
 }
 

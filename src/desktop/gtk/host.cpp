@@ -1,6 +1,5 @@
 #include "desktop/gtk/host.h"
 
-#include "base/text.h"
 #include "desktop/gtk/downloads.h"
 #include "desktop/gtk/window.h"
 #include "desktop/texts.h"
@@ -84,9 +83,7 @@ Result<std::unique_ptr<GtkHost>> GtkHost::connect(GtkHostOptions options) {
                                               .settings = make_settings(),
                                               .context = std::move(context),
                                               .zoom_file = join_path(options.data_directory, "zoom")}})));
-  Windows& windows = host->impl_->windows;
-  if (const auto kept = parse_unsigned(read_file(windows.zoom_file).value_or("")))
-    windows.set_zoom(static_cast<double>(*kept) / 1000);
+  host->impl_->windows.read_zoom();
   return host;
 }
 

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/text.h"
 #include "os/file.h"
 
 extern "C" const char corvid_first_page[], corvid_first_page_end[], corvid_icon[], corvid_icon_end[];
@@ -18,6 +19,7 @@ namespace {
 
 constexpr const char* window_key = "window";  // a page's own, while it has one
 constexpr const char* first_page_color = "#0e2925";
+constexpr double least_zoom = 0.3, most_zoom = 5;
 
 }  // namespace
 
@@ -284,8 +286,13 @@ void Window::answer_action(JSCValue* message, WebKitScriptMessageReply* reply) c
   webkit_script_message_reply_unref(reply);
 }
 
+void Windows::read_zoom() {
+  if (const auto thousandths = parse_unsigned(read_file(zoom_file).value_or("")))
+    zoom = std::clamp(static_cast<double>(*thousandths) / 1000, least_zoom, most_zoom);
+}
+
 void Windows::set_zoom(double wanted) {
-  zoom = std::clamp(wanted, 0.3, 5.0);
+  zoom = std::clamp(wanted, least_zoom, most_zoom);
   for (const auto& [label, window] : by_label) webkit_web_view_set_zoom_level(window->view(), zoom);
   (void)write_file(zoom_file, std::to_string(std::lround(zoom * 1000)));
 }

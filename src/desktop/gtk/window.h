@@ -87,6 +87,8 @@ struct Windows {
   }
   /// Ends a page that has lost its window. The library would let one that hangs go on for ten seconds.
   void let_go(WebKitWebView* view);
+  /// The one that was set last, before any window is there.
+  void read_zoom();
   /// For all consoles, also at the next start.
   void set_zoom(double wanted);
 
