@@ -47,6 +47,32 @@ test('what stands open is in the address, and each folder finds its pane as it w
   assert.deepEqual(bench.faults, []);
 });
 
+test('letters go to the message box, whatever was clicked before', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, see, message } = bench;
+  await bench.answer('The wren `sings`.');
+  await bench.begin('Name a bird');
+  await see('sings');
+  const places = [
+    page.getByRole('log').getByText('sings'),
+    page.getByRole('navigation', { name: 'Sessions' }).getByRole('link', { name: 'Name a bird' }), // it is open
+    page.getByRole('heading', { name: 'Name a bird' }),
+  ];
+  let typed = '';
+  for (const [at, place] of places.entries()) {
+    await place.click();
+    await page.keyboard.type(`to ${at} `);
+    typed += `to ${at} `;
+    await becomes(() => message.inputValue(), typed);
+  }
+  await page.getByRole('link', { name: 'New session', exact: true }).click();
+  await page.getByRole('button', { name: 'Add images' }).focus();
+  await page.keyboard.type('New');
+  await becomes(() => message.inputValue(), 'New');
+  assert.deepEqual(bench.faults, []);
+});
+
 test('three letters and Enter lead to a session, a command and a setting', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);
