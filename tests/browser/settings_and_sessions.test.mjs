@@ -183,8 +183,14 @@ test('whoever goes on stays there, and what they began is done', async (t) => {
   held = await holdFirst(page, 'POST', '**/api/sessions/ui-state');
   await act('crane', 'Pin');
   await held.arrived;
+  // The page looks what others do meanwhile, and leaves the row where it is now.
+  const looked = page.waitForResponse(/api\/sessions(\?|$)/);
+  await page.request.patch(bench.url + 'api/sessions/wren', { data: { name: 'a wren' } });
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await (await looked).finished();
   await act('crane', 'Rename');
   await page.getByRole('textbox', { name: 'Rename' }).fill('A tall');
+  assert.equal(await list.getByText('Pinned').count(), 1);
   held.release();
   await row('crane').waitFor({ state: 'detached' });
   await page.keyboard.type(' bird');

@@ -19,6 +19,8 @@ class SessionStore {
   error = $state('');
   private readonly newestList = new Newest();
   private readonly newestArrangement = new Newest();
+  /** How many changes of it the server may not know yet. */
+  private rearranging = 0;
   private readAt = 0;
   private version = '';
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -67,7 +69,7 @@ class SessionStore {
       this.readAt = Date.now();
       this.error = '';
       // The list is useful without its pins.
-      await this.arrange(api.arrangement()).catch(() => {});
+      if (this.rearranging === 0) await this.arrange(api.arrangement()).catch(() => {});
     } catch (error) {
       this.fail(error);
     }
@@ -161,11 +163,15 @@ class SessionStore {
   private async rearrange(change: Partial<Arrangement>, request: Promise<Arrangement>): Promise<void> {
     const before = this.arrangement;
     const now = (this.arrangement = { ...before, ...change });
+    this.newestArrangement.ask()(); // an answer that is still on its way knows nothing of it
+    this.rearranging++;
     try {
       await this.arrange(request);
     } catch (error) {
       if (this.arrangement === now) this.arrangement = before;
       throw error;
+    } finally {
+      this.rearranging--;
     }
   }
 
