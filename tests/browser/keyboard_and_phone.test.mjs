@@ -138,6 +138,20 @@ test('on a phone Enter begins a line, and nothing lies where nobody sees it', as
   await bench.answer('Good.');
   await page.goto(bench.url);
   await page.getByLabel('Folder').fill(bench.project);
+  // A double tap takes one picture away, though phones don't count taps.
+  const pictures = ['a.png', 'b.png'].map((name) => ({ name, mimeType: 'image/png', buffer: Buffer.from(name) }));
+  const attached = page.getByRole('button', { name: 'Remove' });
+  await page.locator('input[type=file]').setInputFiles(pictures);
+  await becomes(() => attached.count(), 2);
+  await page.evaluate(async () => {
+    for (let half = 0; half < 2; half++) {
+      const picture = document.querySelector('[aria-label=Remove]');
+      picture.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail: 1 }));
+      await new Promise((resolve) => setTimeout(resolve));
+    }
+  });
+  await attached.tap();
+  await becomes(() => attached.count(), 0);
   await message.fill('One');
   await message.press('Enter');
   await message.pressSequentially('Two');
@@ -184,8 +198,8 @@ test('on a phone Enter begins a line, and nothing lies where nobody sees it', as
   await press('Terminal');
   const terminal = page.getByRole('region', { name: 'Terminal' });
   await terminal.getByRole('textbox').focus();
-  await page.keyboard.type('cat\nready\n');
-  await terminal.getByText('ready').nth(1).waitFor();
+  await page.keyboard.type("echo rea''dy; cat\n");
+  await terminal.getByText('ready').waitFor();
   await terminal.getByRole('button', { name: 'Ctrl' }).tap();
   await page.keyboard.insertText('c');
   await terminal.getByText('^C').waitFor();
