@@ -150,7 +150,6 @@ async function begin(ends, { isNew = false, prepare, options = [], environment, 
   let corvid = await startCorvid('0');
   ends.push(() => corvid.stop());
   const port = corvid.said.split(':').at(-1);
-  // Faults that only a slow line brings to light: CORVID_LATENCY=150
   const latency = process.env.CORVID_LATENCY;
   const address = latency ? await slowLineTo(corvid.said, latency) : corvid.said;
   const browser = await chromium.launch({ executablePath: findChromium(), timeout: patience() });
