@@ -424,8 +424,12 @@ test('a risky task gets a checkout of its own, which goes again when nothing is 
   writeFileSync(join(place, 'new.ts'), 'unsaved');
   await page.getByRole('listitem').filter({ hasText: 'risky' }).getByRole('button', { name: 'Remove' }).click();
   const question = page.getByRole('alertdialog');
-  await question.getByRole('button', { name: 'Remove' }).click();
+  const { x, y } = await question.getByRole('button', { name: 'Remove' }).boundingBox();
+  await page.mouse.click(x + 5, y + 5);
   await question.getByText('They would be lost').waitFor();
+  // The second half of a double click is no answer to that.
+  for (const half of ['down', 'up']) await page.mouse[half]({ clickCount: 2 });
+  assert(await question.getByRole('button', { name: 'Remove' }).isEnabled());
   assert(existsSync(join(place, 'new.ts')));
   await question.getByRole('button', { name: 'Remove' }).click();
   await question.waitFor({ state: 'detached' });

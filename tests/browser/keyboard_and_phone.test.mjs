@@ -47,6 +47,32 @@ test('what stands open is in the address, and each folder finds its pane as it w
   assert.deepEqual(bench.faults, []);
 });
 
+test('letters go to the message box, whatever was clicked before', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, see, message } = bench;
+  await bench.answer('The wren `sings`.');
+  await bench.begin('Name a bird');
+  await see('sings');
+  const places = [
+    page.getByRole('log').getByText('sings'),
+    page.getByRole('navigation', { name: 'Sessions' }).getByRole('link', { name: 'Name a bird' }), // it is open
+    page.getByRole('heading', { name: 'Name a bird' }),
+  ];
+  let typed = '';
+  for (const [at, place] of places.entries()) {
+    await place.click();
+    await page.keyboard.type(`to ${at} `);
+    typed += `to ${at} `;
+    await becomes(() => message.inputValue(), typed);
+  }
+  await page.getByRole('link', { name: 'New session', exact: true }).click();
+  await page.getByRole('button', { name: 'Add images' }).focus();
+  await page.keyboard.type('New');
+  await becomes(() => message.inputValue(), 'New');
+  assert.deepEqual(bench.faults, []);
+});
+
 test('three letters and Enter lead to a session, a command and a setting', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);
@@ -112,6 +138,20 @@ test('on a phone Enter begins a line, and nothing lies where nobody sees it', as
   await bench.answer('Good.');
   await page.goto(bench.url);
   await page.getByLabel('Folder').fill(bench.project);
+  // A double tap takes one picture away, though phones don't count taps.
+  const pictures = ['a.png', 'b.png'].map((name) => ({ name, mimeType: 'image/png', buffer: Buffer.from(name) }));
+  const attached = page.getByRole('button', { name: 'Remove' });
+  await page.locator('input[type=file]').setInputFiles(pictures);
+  await becomes(() => attached.count(), 2);
+  await page.evaluate(async () => {
+    for (let half = 0; half < 2; half++) {
+      const picture = document.querySelector('[aria-label=Remove]');
+      picture.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail: 1 }));
+      await new Promise((resolve) => setTimeout(resolve));
+    }
+  });
+  await attached.tap();
+  await becomes(() => attached.count(), 0);
   await message.fill('One');
   await message.press('Enter');
   await message.pressSequentially('Two');
@@ -158,8 +198,8 @@ test('on a phone Enter begins a line, and nothing lies where nobody sees it', as
   await press('Terminal');
   const terminal = page.getByRole('region', { name: 'Terminal' });
   await terminal.getByRole('textbox').focus();
-  await page.keyboard.type('cat\nready\n');
-  await terminal.getByText('ready').nth(1).waitFor();
+  await page.keyboard.type("echo rea''dy; cat\n");
+  await terminal.getByText('ready').waitFor();
   await terminal.getByRole('button', { name: 'Ctrl' }).tap();
   await page.keyboard.insertText('c');
   await terminal.getByText('^C').waitFor();

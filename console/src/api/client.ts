@@ -231,7 +231,7 @@ export const api = {
   logout: () => request<unknown>('DELETE', '/api/web-auth'),
   access: () => request<Access>('GET', '/api/web-auth'),
   /** Leads to the login if need be. */
-  isThere: () => request<unknown>('GET', '/api/health'),
+  isThere: () => request<{ uptimeMs: number }>('GET', '/api/health'),
 
   newSession: (body: { cwd: string; backend: Backend; provider?: string; modelId?: string; thinkingLevel?: string }) =>
     request<NewSession>('POST', '/api/agent/new', { ...body, type: 'ensure_session' }),
@@ -249,7 +249,7 @@ export const api = {
 
   running: () => request<RunningSessions>('GET', '/api/agent/running'),
   sessions: () => request<{ sessions: SessionInfo[] }>('GET', '/api/sessions?details=1'),
-  context: (id: string, { leafId, before, tail = 50 }: { leafId?: string | null; before?: string; tail?: number }) =>
+  context: (id: string, { leafId, before, tail = 50 }: { leafId?: string | null; before?: string; tail?: number } = {}) =>
     request<{ context: SessionContext }>(
       'GET',
       `${session(id)}/context?tail=${tail}&deferThinking=1&deferMedia=1` +

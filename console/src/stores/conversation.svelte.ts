@@ -154,6 +154,7 @@ export class Conversation {
     // When nothing is under way any more, the page also tells what was never stored.
     await this.readPage(wasAway && !this.isRunning);
     if (wasAway) this.outbox.findLost(gone, this.transcript.entries, known);
+    if (!this.isRunning) this.outbox.catchUp();
     await this.readBranches();
   }
 
@@ -353,6 +354,7 @@ export class Conversation {
         this.told.runs++;
         this.questions = [];
         // Whatever the run was given has arrived, or came back.
+        this.outbox.catchUp();
         this.outbox.sending = [];
         if (event.aborted) this.error = '';
         this.setRunning(false);

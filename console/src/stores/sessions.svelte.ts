@@ -128,18 +128,10 @@ class SessionStore {
     await this.refresh();
   }
 
-  /** Its row moves at once, and not when somebody has opened its menu again. */
   async mark(id: string, mark: 'pinned' | 'archived', isOn: boolean): Promise<void> {
-    const before = this.arrangement;
-    const marks = { ...before.sessions[id], [`${mark}At`]: isOn ? Date.now() : undefined };
-    const now = { ...before, sessions: { ...before.sessions, [id]: marks } };
-    this.arrangement = now;
-    try {
-      await this.arrange(api.arrange('set', { ids: [id], [mark]: isOn }));
-    } catch (error) {
-      if (this.arrangement === now) this.arrangement = before;
-      throw error;
-    }
+    const { sessions } = this.arrangement;
+    const marks = { ...sessions[id], [`${mark}At`]: isOn ? Date.now() : undefined };
+    await this.rearrange({ sessions: { ...sessions, [id]: marks } }, api.arrange('set', { ids: [id], [mark]: isOn }));
   }
 
   /** What a session's project is called: as people say, or like its folder. */
@@ -157,10 +149,24 @@ class SessionStore {
 
   /** Changes places with its neighbour in `shown`, which are all projects as they stand now. */
   async moveProject(projectKey: string, shown: string[], by: 1 | -1): Promise<void> {
-    await api.arrange('add-projects', { keys: shown });
-    const anchorKey = shown[shown.indexOf(projectKey) + by];
+    const place = shown.indexOf(projectKey);
+    const anchorKey = shown[place + by];
     const position = by > 0 ? 'after' : 'before';
-    await this.arrange(api.arrange('move-project', { projectKey, anchorKey, position }));
+    const projectOrder = shown.toSpliced(place, 1).toSpliced(place + by, 0, projectKey);
+    const move = () => api.arrange('move-project', { projectKey, anchorKey, position });
+    await this.rearrange({ projectOrder }, api.arrange('add-projects', { keys: shown }).then(move));
+  }
+
+  /** Rows move at once, and not when somebody has opened their menu again. */
+  private async rearrange(change: Partial<Arrangement>, request: Promise<Arrangement>): Promise<void> {
+    const before = this.arrangement;
+    const now = (this.arrangement = { ...before, ...change });
+    try {
+      await this.arrange(request);
+    } catch (error) {
+      if (this.arrangement === now) this.arrangement = before;
+      throw error;
+    }
   }
 
   private async arrange(request: Promise<Arrangement>): Promise<void> {
