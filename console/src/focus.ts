@@ -55,7 +55,7 @@ export function showWhole(form: HTMLElement): void {
 }
 
 /** Somebody is in a text: in a field, a file or a terminal. */
-export const isTyping = () => document.activeElement?.matches('input, textarea, [data-text]') === true;
+export const isTyping = () => document.activeElement?.matches(':read-write, [data-text]') === true;
 
 /** The message box is where most people go on. */
 export const messageBox = () => document.getElementById('message');
