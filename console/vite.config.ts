@@ -3,5 +3,9 @@ import { defineConfig } from 'vite';
 
 export default defineConfig({
   plugins: [svelte()],
-  build: { target: 'es2022' },
+  build: {
+    target: 'es2022',
+    // While a style sheet is on its way, WebKit gives new elements no size: lists would hide rows measured then.
+    cssCodeSplit: false,
+  },
 });

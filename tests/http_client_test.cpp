@@ -10,6 +10,8 @@
 #include "base/task.h"
 #include "http/compress.h"
 #include "http/proxy.h"
+#include "http/server.h"
+#include "os/ip_address.h"
 #include "support/model_server.h"
 
 namespace {
@@ -252,6 +254,21 @@ TEST(Client, LetsNobodyElsewhereNameThisMachine) {
   set_process_http_proxy(std::nullopt);
   EXPECT_EQ(error_of(followed), "far.test may not send requests to this machine");
   EXPECT_EQ(world.request_count(), 1);
+}
+
+TEST(Client, LetsWhoeverIsAtThisMachinesAddressNameHisNeighbour) {
+  const auto start = [] {
+    return Server::start({.host = "0.0.0.0", .handle = [](Request&) { return Response{.body = "here"}; }})
+        .value();
+  };
+  const auto server = start(), login = start();
+  for (const std::string& own : own_ipv4_addresses()) {
+    const auto ask = [&](const Server& one, const std::optional<Peer>& named_by) {
+      return send({.url = fmt::format("http://{}:{}/", own, one.port()), .named_by = named_by}, never);
+    };
+    EXPECT_TRUE(ask(*login, ask(*server, std::nullopt)->peer()));
+    EXPECT_FALSE(ask(*login, Peer{.host = "far.test"}));
+  }
 }
 
 template <class T>

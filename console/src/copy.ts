@@ -13,5 +13,5 @@ export async function copy(text: string): Promise<void> {
   const isDone = document.execCommand('copy');
   field.remove();
   if (before instanceof HTMLElement) before.focus({ preventScroll: true });
-  if (!isDone) throw new Error(t('notCopied'));
+  if (!isDone) throw new Error(t(["This couldn't be copied.", '无法复制。', '無法複製。']));
 }

@@ -3,6 +3,10 @@ import { addCommands } from './commands.svelte';
 import { router } from './router.svelte';
 import { keep, t } from './stores/preferences.svelte';
 
+const ownTexts = {
+  notDownloaded: ['The file could not be saved.', '文件未能保存。', '檔案無法儲存。'],
+} as const;
+
 export const isDesktop = '__CORVID__' in window;
 const here = () => location.pathname + location.search + location.hash;
 
@@ -34,7 +38,7 @@ export function replaceBrowser(): void {
   let silence: ReturnType<typeof setTimeout> | undefined;
   addEventListener('corvid-download', (event) => {
     const { detail: path } = event as CustomEvent<string>;
-    told = path ? t('downloaded', path) : t('notDownloaded');
+    told = path ? t(['Saved as {0}', '已保存为 {0}', '已儲存為 {0}'], path) : t(ownTexts.notDownloaded);
     clearTimeout(silence);
     silence = setTimeout(() => (told = ''), 8000);
   });

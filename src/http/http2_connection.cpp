@@ -303,8 +303,10 @@ void Http2Connection::handle(Stream& stream) {
     if (!is_open()) return;
     Stream& answered = *streams_.at(id);
     answered.stage = Stage::answer;
-    if (answered.client_gone) return forget(answered);
-    answer(answered, std::move(response));
+    if (answered.client_gone)
+      forget(answered);
+    else
+      answer(answered, std::move(response));
     flush();
   });
 }
@@ -359,8 +361,10 @@ ptrdiff_t Http2Connection::read_answer(Stream& stream, std::span<char> buffer, b
 void Http2Connection::woken(int32_t id) {
   const auto found = streams_.find(id);
   if (!is_open() || found == streams_.end()) return;
-  if (found->second->client_gone) return forget(*found->second);
-  nghttp2_session_resume_data(session_.get(), id);
+  if (found->second->client_gone)
+    forget(*found->second);
+  else
+    nghttp2_session_resume_data(session_.get(), id);
   flush();
 }
 

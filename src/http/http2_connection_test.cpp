@@ -255,6 +255,30 @@ TEST(Http2Connection, ASlowReaderHoldsUpOnlyItsAnswer) {
   EXPECT_EQ(client.read_answer().size(), pieces * piece);
 }
 
+TEST(Http2Connection, AnUploadGoesOnWhenACancelledOneHasMadeRoom) {
+  const CancelToken leave;
+  const auto server = serve(
+      [&](Request&) {
+        leave.wait();
+        return text_response(200, "");
+      },
+      {.body_limit = 1'000'000});
+  FrameClient client(*server);
+  client.send(frame(settings, end_stream, 0));  // "understood", which lets 1 MB come at first
+  const auto send_body = [&](uint32_t id, size_t pieces) {
+    client.send(frame(headers, end_headers, id, head("/", "POST")));
+    while (pieces-- > 0) client.send(frame(data, none, id, std::string(16'000, 'b')));
+  };
+  send_body(1, 50);
+  client.send(frame(data, end_stream, 1));
+  send_body(3, 40);
+  client.send(frame(reset, none, 1, big_endian(8, 4)) + frame(ping, none, 0, "its time"));
+  client.read_until("its time");
+  leave.cancel();
+  const std::string more = frame(window_update, none, 3, "size").substr(0, 9);
+  EXPECT_THAT(client.read_until(more), EndsWith(more));
+}
+
 TEST(Http2Connection, FillsSilentStreamsAndEndsSilentRequests) {
   const auto silent = [](Request& request) -> Response {
     return {.body = StreamBody{[&](BodyWriter&) { request.gone.sleep_for(1h); }, true}};

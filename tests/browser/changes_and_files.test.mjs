@@ -1,7 +1,7 @@
 // What stands beside the talk: changes, files and shells, with a real repository.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { becomes, openWorkbench } from './workbench.mjs';
@@ -82,6 +82,11 @@ test('who saves and types on finds each word where it was typed', async (t) => {
   const { keyboard } = page;
   const station = join(project, 'station.ts');
   const firstLine = () => readFileSync(station, 'utf8').split('\n')[0];
+  // In one step: the page mustn't read it while it is empty.
+  const replace = (text) => {
+    writeFileSync(join(project, '../theirs'), text);
+    renameSync(join(project, '../theirs'), station);
+  };
   writeFileSync(join(project, 'track.ts'), 'new\n');
   // Every answer is late.
   await page.route(/type=(write|edit)/, async (route) => {
@@ -112,7 +117,7 @@ test('who saves and types on finds each word where it was typed', async (t) => {
   await isSaved(files);
   assert.equal(firstLine(), 'export const value0 = 0; one two three four');
   // What others write isn't theirs to undo.
-  writeFileSync(station, readFileSync(station, 'utf8').replace('value1', 'theirs'));
+  replace(readFileSync(station, 'utf8').replace('value1', 'theirs'));
   await files.getByText('theirs').waitFor();
   for (let word = 0; word < 5; word++) await keyboard.press('Control+z');
   await keyboard.type('1');
@@ -120,7 +125,7 @@ test('who saves and types on finds each word where it was typed', async (t) => {
   await isSaved(files);
   assert.equal(firstLine(), 'export const value0 = 0;1');
   assert.match(readFileSync(station, 'utf8'), /theirs/);
-  writeFileSync(station, body.replace('0;', '0;1'));
+  replace(body.replace('0;', '0;1'));
   await files.getByText('theirs').waitFor({ state: 'detached' });
 
   await keyboard.press('Alt+c');

@@ -225,6 +225,8 @@ test('back to an earlier message, and from branch to branch', async (t) => {
   assert.deepEqual(await texts(), ['Which colour?', 'It is red.', 'Which weight?', 'It is heavy.']);
   const { messages } = (await bench.requests()).at(-1).body;
   assert.equal(messages.length, 3, 'The model reads the branch, and nothing else');
+  await page.getByRole('button', { name: 'Previous branch' }).dblclick();
+  await see('1 of 3');
   assert.deepEqual(bench.faults, []);
 });
 
@@ -354,9 +356,19 @@ test('a summary shows on every page, ends with Stop, and is made of what is show
   await status.waitFor({ state: 'detached' });
   await tab.getByRole('button', { name: 'Previous' }).click();
   await tab.getByText('It is red.').waitFor();
-  await answer('It is long.');
+  await ask('/script', [{ parts: [{ wait: 'left' }, { say: 'It is long.' }] }, { parts: [{ say: 'It is heavy.' }] }]);
   await tab.getByRole('button', { name: 'Context' }).click();
   await tab.getByRole('button', { name: 'Summarise earlier messages' }).click();
+  await status.waitFor();
+  await tab.getByRole('button', { name: 'Next' }).click();
+  await tab.getByText('It is round.').waitFor();
+  await ask('/open/left');
+  await status.waitFor({ state: 'detached' });
+  await tab.getByRole('textbox', { name: 'Message' }).fill('Which weight?');
+  await tab.keyboard.press('Enter');
+  await tab.getByRole('log').getByText('It is heavy.').waitFor();
+  await tab.getByRole('log').getByText('Which shape?').waitFor();
+  await tab.getByRole('button', { name: 'Previous' }).click();
   await tab.getByText('Earlier messages were summarised').waitFor();
   await tab.getByText('It is red.').waitFor();
   assert.deepEqual(bench.faults, []);
@@ -379,6 +391,7 @@ test('a task that a crash has broken off is told from one that somebody has stop
   await page.getByRole('group', { name: 'Command' }).nth(1).waitFor();
   await press('Stop');
   await see('Stopped');
+  assert.equal(await page.evaluate(() => document.activeElement.id), 'message');
   await page.reload();
   await see('Stopped');
   await becomes(() => page.getByText('The answer was cut off.').count(), 0);
@@ -502,9 +515,10 @@ test('each card of a sub-agent leads to its own, also while tasks that begin ali
     await page.getByRole('article', { name: 'You' }).getByText(`the ${part} part`).waitFor();
     await page.goBack();
   }
+  await see('Working…'); // the page follows the agent again
   await ask('/open/read');
   await see('All is well.');
-  await page.locator('[aria-live]', { hasText: 'All is well.' }).waitFor({ state: 'attached' });
+  await page.locator('[aria-live=polite]', { hasText: 'All is well.' }).waitFor({ state: 'attached' });
   await bench.answer('It is.');
   await say('Thanks');
   await page.getByRole('button', { name: '3 sub-agents' }).waitFor();

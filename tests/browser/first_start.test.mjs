@@ -5,7 +5,7 @@ import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { becomes, openWorkbench } from './workbench.mjs';
+import { becomes, hold, openWorkbench } from './workbench.mjs';
 
 test("a newcomer connects a server of one's own, makes a folder and gets an answer that used a tool", async (t) => {
   const bench = await openWorkbench({ isNew: true });
@@ -139,7 +139,9 @@ test('only models that answer are offered, and the next session begins with the 
 
   await page.goto('about:blank');
   await bench.answer('Good morning.');
-  await bench.begin('Hello');
+  const letGo = await hold(page, /api\/models(\?|$)/);
+  await bench.begin('Hello'); // who is quick doesn't wait for the list
+  letGo();
   await see('Good morning.');
   assert.equal((await bench.requests()).at(-1).body.model, 'b-model');
   await becomes(() => page.getByRole('combobox', { name: 'Thinking' }).inputValue(), 'high');

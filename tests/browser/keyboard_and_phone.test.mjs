@@ -1,7 +1,7 @@
 // The frame around the talk: what stands open, the box, the keyboard, a phone, and those who see or hear otherwise.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -44,6 +44,32 @@ test('what stands open is in the address, and each folder finds its pane as it w
   await hasKeys('[data-pane=terminal] textarea');
   await page.keyboard.press('Alt+m');
   await hasKeys('#message');
+  assert.deepEqual(bench.faults, []);
+});
+
+test('letters go to the message box, whatever was clicked before', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, see, message } = bench;
+  await bench.answer('The wren `sings`.');
+  await bench.begin('Name a bird');
+  await see('sings');
+  const places = [
+    page.getByRole('log').getByText('sings'),
+    page.getByRole('navigation', { name: 'Sessions' }).getByRole('link', { name: 'Name a bird' }), // it is open
+    page.getByRole('heading', { name: 'Name a bird' }),
+  ];
+  let typed = '';
+  for (const [at, place] of places.entries()) {
+    await place.click();
+    await page.keyboard.type(`to ${at} `);
+    typed += `to ${at} `;
+    await becomes(() => message.inputValue(), typed);
+  }
+  await page.getByRole('link', { name: 'New session', exact: true }).click();
+  await page.getByRole('button', { name: 'Add images' }).focus();
+  await page.keyboard.type('New');
+  await becomes(() => message.inputValue(), 'New');
   assert.deepEqual(bench.faults, []);
 });
 
@@ -149,6 +175,13 @@ test('on a phone Enter begins a line, and nothing lies where nobody sees it', as
   await takeBack.waitFor({ state: 'detached' });
   await becomes(() => message.inputValue(), 'Four');
   await bench.ask('/open/told');
+  await page.getByText('Working…').waitFor({ state: 'detached' });
+  await page.setViewportSize({ width: 280, height: 740 });
+  await press('Show all');
+  await page.getByRole('button', { name: 'Context' }).tap();
+  await page.getByRole('button', { name: 'Summarise earlier messages' }).tap({ trial: true });
+  await page.keyboard.press('Escape');
+  await page.setViewportSize({ width: 360, height: 740 });
   const [talk] = page.url().split('?');
   await press('Show sessions');
   await message.focus();
@@ -165,8 +198,8 @@ test('on a phone Enter begins a line, and nothing lies where nobody sees it', as
   await press('Terminal');
   const terminal = page.getByRole('region', { name: 'Terminal' });
   await terminal.getByRole('textbox').focus();
-  await page.keyboard.type('cat\nready\n');
-  await terminal.getByText('ready').nth(1).waitFor();
+  await page.keyboard.type("echo rea''dy; cat\n");
+  await terminal.getByText('ready').waitFor();
   await terminal.getByRole('button', { name: 'Ctrl' }).tap();
   await page.keyboard.insertText('c');
   await terminal.getByText('^C').waitFor();
@@ -195,6 +228,28 @@ test('what is typed while a message is on its way stays, and a refused one comes
   refuse();
   await see('No room');
   await becomes(() => message.inputValue(), 'First\n\nSecond');
+  assert.deepEqual(bench.faults, []);
+});
+
+test('a skill is taken by its name, however fast somebody types it', async (t) => {
+  const prepare = ({ agent }) => {
+    for (const name of ['alpha', 'zeta']) {
+      mkdirSync(join(agent, 'skills', name), { recursive: true });
+      writeFileSync(join(agent, 'skills', name, 'SKILL.md'), `---\nname: ${name}\ndescription: It is ${name}.\n---\n`);
+    }
+  };
+  const bench = await openWorkbench({ prepare });
+  t.after(bench.close);
+  const { page, message } = bench;
+  await bench.answer('Good morning.');
+  await bench.begin('Hello');
+  await bench.see('Good morning.');
+  await page.keyboard.type('/');
+  await page.getByRole('option', { name: '/alpha' }).waitFor();
+  await page.route('**/api/skills?*', () => {}); // from now on no answer comes in time
+  await page.keyboard.type('zeta');
+  await page.keyboard.press('Enter');
+  await becomes(async () => /\w+(?=\/SKILL)/.exec(await message.inputValue())?.[0], 'zeta');
   assert.deepEqual(bench.faults, []);
 });
 

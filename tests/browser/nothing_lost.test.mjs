@@ -119,6 +119,46 @@ test('a message counts once, wherever the line breaks on its way', async (t) => 
   await page.reload(); // before the answer to the request
   await see('Four.');
   await page.waitForFunction(() => document.querySelector('#message')?.value === '');
+
+  await ask('/script', ['Five.', 'Six.'].map((text) => ({ parts: [{ say: text }] })));
+  let arrive;
+  await page.route('**/api/agent/*', (route) => {
+    if (!isCommand(route.request(), 'prompt') || arrive) return route.fallback();
+    arrive = () => route.fetch();
+  });
+  await say('Five?');
+  const letGo = await hold(page, '**/context?*');
+  await page.reload();
+  await arrive();
+  while ((await bench.requests()).length < 6);
+  await becomes(() => message.inputValue(), 'Five?');
+  await message.press('Enter'); // the page can't know yet that it has arrived
+  await say('Six?');
+  letGo();
+  await see('Six.');
+  await becomes(() => page.getByRole('article', { name: 'You' }).filter({ hasText: 'Five?' }).count(), 1);
+  assert.deepEqual(bench.faults, []);
+});
+
+test('what waited when the server died comes back, also to who looked elsewhere', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, answer, ask, see, say, message } = bench;
+  await answer('The wren sings.');
+  await bench.begin('wren');
+  await see('The wren sings.');
+  await ask('/script', { parts: [{ say: 'This takes long. '.repeat(9) }, { silence: true }] });
+  await bench.begin('How long is it?');
+  await see('This takes long.');
+  await say('Use metres');
+  await page.getByRole('group', { name: 'Waiting to be read' }).getByText('Use metres').waitFor();
+  await page.getByRole('navigation', { name: 'Sessions' }).getByRole('link', { name: 'wren' }).click();
+  await see('The wren sings.');
+  await bench.stop('SIGKILL');
+  await bench.restart();
+  await page.goBack();
+  await see('How long is it?');
+  await becomes(() => message.inputValue(), 'Use metres');
   assert.deepEqual(bench.faults, []);
 });
 
@@ -451,5 +491,13 @@ test('each first message runs in the project that was chosen when it was sent', 
     return sessions.map(({ firstMessage, cwd, messageCount }) => [firstMessage, cwd.at(-1), messageCount]).sort();
   };
   await becomes(begun, [['First', 'a', 4], ['Second', 'b', 2]]);
+
+  // Whoever types on while the page moves to the conversation loses no letter.
+  const letters = 'abcdefghijklmnopqrstuvwxyz'.repeat(2);
+  await page.getByRole('link', { name: 'New session', exact: true }).click();
+  await say('Third');
+  await page.keyboard.type(letters, { delay: 10 });
+  await page.waitForURL(/sessions/);
+  await becomes(() => message.inputValue(), letters);
   assert.deepEqual(bench.faults, []);
 });

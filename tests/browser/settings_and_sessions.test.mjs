@@ -357,6 +357,7 @@ test('the folder that was opened last shows, and the keyboard stays in the list'
   await page.goto(bench.url);
   await page.getByLabel('Folder').fill(bench.project);
   await press('Browse');
+  await page.getByRole('button', { name: 'a', exact: true }).waitFor();
   const held = await holdFirst(page, 'GET', '**/api/cwd/browse*', { answer: true });
   await press('a');
   await held.arrived;
@@ -373,6 +374,7 @@ test('the folder that was opened last shows, and the keyboard stays in the list'
 
   // Nobody has to wait for the folders in a folder to use it.
   await press('Browse');
+  await page.getByRole('button', { name: 'Parent folder' }).waitFor();
   const slow = await holdFirst(page, 'GET', '**/api/cwd/browse*', { answer: true });
   await press('↑ Parent folder');
   await slow.arrived;

@@ -48,6 +48,14 @@ import type {
   Worktree,
 } from './types';
 
+const ownTexts = {
+  refusedBefore: [
+    'The server before corvid refused this ({0})',
+    'corvid 前面的服务器拒绝了此请求（{0}）',
+    'corvid 前面的伺服器拒絕了此要求（{0}）',
+  ],
+} as const;
+
 export class ApiError extends Error {
   constructor(
     message: string,
@@ -78,9 +86,13 @@ export async function insist<T>(ask: () => Promise<T>): Promise<T> {
   }
 }
 
-/** Brings a part of the console. While the server is away, it waits for that. */
-export const bring = <T>(load: () => Promise<T>): Promise<T> =>
-  load().catch(async (error) => {
+/** Parts of the console that are there, by what has brought them. */
+const brought = new WeakMap<object, unknown>();
+
+/** Brings a part of the console. While the server is away, it waits for that; what is there is drawn at once. */
+export function bring<T>(load: () => Promise<T>): T | Promise<T> {
+  if (brought.has(load)) return brought.get(load) as T;
+  const coming = load().catch(async (error) => {
     const isThere = await api.isThere().then(
       () => true,
       (failure) => !isUnanswered(failure),
@@ -89,6 +101,11 @@ export const bring = <T>(load: () => Promise<T>): Promise<T> =>
     await insist(api.isThere);
     return load();
   });
+  return coming.then((part) => {
+    brought.set(load, part);
+    return part;
+  });
+}
 
 /** Names something that must count once, also when it is asked for again. */
 export const newId = () =>
@@ -158,7 +175,7 @@ async function refusal({ status, headers }: Response, text: string, answer: unkn
     typeof error === 'string'
       ? await import('./refusals').then(({ inOwnWords }) => inOwnWords(error)).catch(() => error)
       : headers.get('Content-Type')?.startsWith('text/plain') && text;
-  return new ApiError(told || t('refusedBefore', String(status)), status, retryAfterMs);
+  return new ApiError(told || t(ownTexts.refusedBefore, String(status)), status, retryAfterMs);
 }
 
 /** For what the browser itself asks for: it would show a refusal in place of the page. */
@@ -214,7 +231,7 @@ export const api = {
   logout: () => request<unknown>('DELETE', '/api/web-auth'),
   access: () => request<Access>('GET', '/api/web-auth'),
   /** Leads to the login if need be. */
-  isThere: () => request<unknown>('GET', '/api/health'),
+  isThere: () => request<{ uptimeMs: number }>('GET', '/api/health'),
 
   newSession: (body: { cwd: string; backend: Backend; provider?: string; modelId?: string; thinkingLevel?: string }) =>
     request<NewSession>('POST', '/api/agent/new', { ...body, type: 'ensure_session' }),
@@ -232,7 +249,7 @@ export const api = {
 
   running: () => request<RunningSessions>('GET', '/api/agent/running'),
   sessions: () => request<{ sessions: SessionInfo[] }>('GET', '/api/sessions?details=1'),
-  context: (id: string, { leafId, before, tail = 50 }: { leafId?: string | null; before?: string; tail?: number }) =>
+  context: (id: string, { leafId, before, tail = 50 }: { leafId?: string | null; before?: string; tail?: number } = {}) =>
     request<{ context: SessionContext }>(
       'GET',
       `${session(id)}/context?tail=${tail}&deferThinking=1&deferMedia=1` +

@@ -14,13 +14,22 @@ export interface Suggestion {
   text: string;
 }
 
+interface Asked {
+  sign: '@' | '/';
+  typed: string;
+  at: number;
+}
+
 /** What is typed at the end of this text asks for suggestions, and where it begins. */
-export function askedFor(text: string): { sign: '@' | '/'; typed: string; at: number } | null {
+export function askedFor(text: string): Asked | null {
   const file = /(?:^|\s)@([^\s@]*)$/.exec(text);
   if (file) return { sign: '@', typed: file[1] ?? '', at: text.lastIndexOf('@') };
   const command = /^\/([^\s/]*)$/.exec(text);
   return command ? { sign: '/', typed: command[1] ?? '', at: 0 } : null;
 }
+
+export const fits = ({ name, text }: Suggestion, { sign, typed }: Asked) =>
+  fit(sign === '@' ? text : name.slice(1), typed) > 0;
 
 async function files(typed: string, folder: Folder, signal: AbortSignal): Promise<Suggestion[]> {
   const paths = await folder.part(FileNames).find(typed, 8, signal);
@@ -32,7 +41,7 @@ async function skills(folder: Folder): Promise<Suggestion[]> {
   return found.map(({ name, description, filePath }) => ({
     name: `/${name}`,
     hint: description,
-    text: t('useSkill', name, filePath) + ' ',
+    text: t(['Use the skill {0} ({1}).', '使用技能 {0}（{1}）。', '使用技能 {0}（{1}）。'], name, filePath) + ' ',
   }));
 }
 
@@ -41,9 +50,9 @@ async function commands(conversation: Conversation): Promise<Suggestion[]> {
   return commands.map(({ name, description = '' }) => ({ name: `/${name}`, hint: description, text: `/${name} ` }));
 }
 
-/** The best few; nothing where the server can't tell. */
+/** The best few files, or all skills and commands; nothing where the server can't tell. */
 export async function suggest(
-  sign: '@' | '/',
+  sign: Asked['sign'],
   typed: string,
   folder: Folder,
   conversation: Conversation | null,
@@ -54,7 +63,5 @@ export async function suggest(
   const all = await Promise.all([skills(folder).catch(nothing), conversation && commands(conversation).catch(nothing)]);
   return all
     .flatMap((list) => list ?? [])
-    .filter(({ name }) => !typed || fit(name.slice(1), typed) > 0)
-    .filter(({ text }, index, others) => others.findIndex((other) => other.text === text) === index)
-    .slice(0, 8);
+    .filter(({ text }, index, others) => others.findIndex((other) => other.text === text) === index);
 }

@@ -1,6 +1,7 @@
 // One session: its transcript, its agent, and what is asked of both.
 import { api, ApiError, insist, words } from '../api/client';
 import { stream } from '../api/stream';
+import { router } from '../router.svelte';
 import type { AgentEvent, AgentState, McpStanding, Message, Question, SessionContext } from '../api/types';
 import { Branches, endOf, type Place } from './branches.svelte';
 import { nothing, type Draft, type Prompt } from './draft.svelte';
@@ -8,6 +9,14 @@ import { outboxOf, promptOf, type Outbox, type Queue, type Way } from './outbox.
 import { t } from './preferences.svelte';
 import { sessions } from './sessions.svelte';
 import { textOf, Transcript, type Entry } from './transcript.svelte';
+
+const ownTexts = {
+  waitForEnd: [
+    'The agent is working. Stop it first, or wait for its answer.',
+    '智能体正在工作。请先停止它，或等待它的回答。',
+    '代理程式正在工作。請先停止它，或等待它的回答。',
+  ],
+} as const;
 
 const answerable = ['select', 'confirm', 'input', 'editor', 'custom'];
 
@@ -92,6 +101,7 @@ export class Conversation {
     return this.outbox.place;
   }
   set place(entry: string | null) {
+    this.moves++;
     this.outbox.place = entry;
   }
 
@@ -142,6 +152,7 @@ export class Conversation {
     // When nothing is under way any more, the page also tells what was never stored.
     await this.readPage(wasAway && !this.isRunning);
     if (wasAway) this.outbox.findLost(gone, this.transcript.entries, known);
+    if (!this.isRunning) this.outbox.catchUp();
     await this.readBranches();
   }
 
@@ -225,13 +236,14 @@ export class Conversation {
 
   /** Does the same, and shows the other branch up to there if need be. */
   async find(entry: string): Promise<number> {
-    const { moves } = this;
+    const before = [this.moves, router.moves];
     const place = await this.reach(entry);
     if (place >= 0 || this.hasLeft) return place;
     // Addresses may name anything: nothing can follow what isn't there.
     await this.attempt(async () => {
       const { entryIds } = await api.context(this.id, { leafId: entry });
-      if (entryIds.includes(entry) && !this.hasLeft && moves === this.moves) await this.goTo(entry);
+      const hasGoneOn = this.hasLeft || before[0] !== this.moves || before[1] !== router.moves;
+      if (entryIds.includes(entry) && !hasGoneOn) await this.goTo(entry);
     });
     return this.reach(entry);
   }
@@ -335,6 +347,7 @@ export class Conversation {
         this.told.runs++;
         this.questions = [];
         // Whatever the run was given has arrived, or came back.
+        this.outbox.catchUp();
         this.outbox.sending = [];
         if (event.aborted) this.error = '';
         this.setRunning(false);
@@ -448,13 +461,15 @@ export class Conversation {
 
   /** Shortens what is shown, wherever the agent is. False when there is nothing to summarise. */
   async summarise(): Promise<boolean> {
+    const { place } = this;
     const newest = async () => (await api.context(this.id, { tail: 1 })).entryIds.at(-1);
     const before = await newest();
-    if (this.place !== null) await this.command('navigate_tree', { targetId: this.place });
+    if (place !== null) await this.command('navigate_tree', { targetId: place });
     await this.command('compact');
     const isDone = (await newest()) !== before;
     if (isDone) {
-      this.place = null;
+      // Who has gone to another branch meanwhile stays there.
+      if (this.place === place) this.place = null;
       this.hasNewBranches = true;
     }
     await this.read();
@@ -492,7 +507,6 @@ export class Conversation {
 
   /** Shows the branch that ends there. The next message follows it. */
   async goTo(entry: string | null): Promise<void> {
-    this.moves++;
     this.place = entry;
     await this.readPage(false);
     await this.readBranches();
@@ -510,20 +524,19 @@ export class Conversation {
     const answer = question ? entries.slice(entries.indexOf(question) + 1) : [];
     const isBegun = answer.some(({ message, runs }) => textOf(message).trim() || Object.keys(runs).length > 0);
     if (question?.id && !isBegun) await this.sendAgain(question, promptOf(question.message));
-    else await this.send({ ...nothing, text: t('goOnText') });
+    else await this.send({ ...nothing, text: t(['Please go on.', '请继续。', '請繼續。']) });
   }
 
   /** Sends a message anew: what followed its first form stays in a branch of its own. */
   async sendAgain(entry: Entry, prompt: Prompt): Promise<void> {
     const { id } = entry;
     if (!id) return;
-    if (this.isRunning) throw new Error(t('waitForEnd'));
+    if (this.isRunning) throw new Error(t(ownTexts.waitForEnd));
     const { place } = this;
     const known = this.transcript.entries;
     const parent = (await insist(() => api.entry(this.id, id))).parentId ?? '';
     // Who has gone to another branch meanwhile stays there.
     if (this.place === place) {
-      this.moves++;
       this.place = parent;
       this.transcript.cutFrom(entry);
     }
@@ -532,7 +545,6 @@ export class Conversation {
       delete this.edits[entry.key];
     } catch (error) {
       if (this.place === parent) {
-        this.moves++;
         this.place = place ?? known.at(-1)?.end ?? null;
         this.transcript.entries = known;
       }

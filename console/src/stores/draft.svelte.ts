@@ -2,6 +2,14 @@
 import { words } from '../api/client';
 import { keep, t } from './preferences.svelte';
 
+const ownTexts = {
+  noImage: [
+    "{0} isn't a PNG, JPEG, GIF or WebP image.",
+    '{0} 不是 PNG、JPEG、GIF 或 WebP 图片。',
+    '{0} 不是 PNG、JPEG、GIF 或 WebP 圖片。',
+  ],
+} as const;
+
 export interface Image {
   data: string;
   mimeType: string;
@@ -66,7 +74,7 @@ export class Draft {
     this.error = '';
     for (const file of files) {
       if (!/^image\/(png|jpeg|gif|webp)$/.test(file.type)) {
-        this.error = t('noImage', file.name);
+        this.error = t(ownTexts.noImage, file.name);
         continue;
       }
       const reader = new FileReader();

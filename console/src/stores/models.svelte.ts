@@ -14,13 +14,13 @@ class ModelStore {
   failure = $state.raw<unknown>(null);
   /** What somebody chose last in this browser. */
   private last = $state(localStorage.getItem('corvid-model') ?? '');
-  private asked = false;
+  private first: Promise<void> | undefined;
   private readonly newest = new Newest();
 
   constructor() {
     // Another tab may have changed them.
     document.addEventListener('visibilitychange', () => {
-      if (this.asked && document.visibilityState === 'visible') void this.refresh();
+      if (this.first && document.visibilityState === 'visible') void this.refresh();
     });
   }
 
@@ -71,9 +71,9 @@ class ModelStore {
     return own.findLast((level) => place(level) <= place(wanted)) ?? own[0] ?? wanted;
   }
 
-  /** Asks the first time only. */
-  load(): void {
-    if (!this.asked) void this.refresh();
+  /** Asks the first time only, and waits for that answer. */
+  load(): Promise<void> {
+    return this.first ?? this.refresh();
   }
 
   /**
@@ -95,8 +95,13 @@ class ModelStore {
     }
   }
 
-  async refresh(): Promise<void> {
-    this.asked = true;
+  refresh(): Promise<void> {
+    const answer = this.ask();
+    this.first ??= answer;
+    return answer;
+  }
+
+  private async ask(): Promise<void> {
     const isNews = this.newest.ask();
     try {
       const answer = await api.models();

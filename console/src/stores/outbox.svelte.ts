@@ -1,6 +1,6 @@
 // What a person writes to a conversation, until that has it. It goes its way wherever they look meanwhile.
 import { api, insist, isUnanswered, newId } from '../api/client';
-import type { Message } from '../api/types';
+import type { AgentState, Message } from '../api/types';
 import { Draft, type Image, type Prompt } from './draft.svelte';
 import { keep } from './preferences.svelte';
 import { sessions } from './sessions.svelte';
@@ -35,8 +35,8 @@ interface Sent extends Prompt {
   known: readonly Entry[];
   /** The entry that it follows, when that isn't the newest one. */
   place: string | null;
-  /** Until then it goes out again by itself when the line breaks. */
-  isAnswered: boolean;
+  /** When the server took it. Until then it goes out again by itself when the line breaks. */
+  takenAt: number | null;
 }
 
 const isFrom = (text: string, prompt: Prompt) => withoutNotes(text) === prompt.text;
@@ -57,7 +57,8 @@ interface Left {
   after: string | null;
 }
 const nothingLeft: Left = { texts: [], after: null };
-const ownOf = (entries: readonly Entry[]) => entries.filter(({ id, message }) => id && message.role === 'user');
+type Stored = Pick<Entry, 'id' | 'message'>;
+const ownOf = (entries: readonly Stored[]) => entries.filter(({ id, message }) => id && message.role === 'user');
 
 export type Behavior = 'steer' | 'followUp';
 
@@ -97,14 +98,11 @@ export class Outbox extends Draft {
     super.store();
     const [first] = this.sent as readonly Sent[];
     const after = ownOf(first?.known ?? []).at(-1)?.id ?? null;
-    const left = first ? { texts: this.sent.map(({ text }) => text), after } : this.left;
+    // What is sent now goes out when it is known what became of those.
+    const isKnown = this.left.texts.length === 0;
+    const left = first && isKnown ? { texts: this.sent.map(({ text }) => text), after } : this.left;
     if (left.texts.length > 0) keep(`${this.key}:sent`, JSON.stringify(left));
     else localStorage.removeItem(`${this.key}:sent`);
-  }
-
-  override take(): Prompt {
-    this.left = nothingLeft;
-    return super.take();
   }
 
   /** Of the queue, what people wrote. Reports of sub-agents wait there as well, without a text. */
@@ -131,16 +129,19 @@ export class Outbox extends Draft {
   /** Throws when the server refuses the message, which is then the sender's to keep. */
   send(prompt: Prompt, { behavior = 'steer', known = [], place = this.place, forked }: Way = {}): Promise<void> {
     // It stays the same object, by which the draft knows it.
-    const sent: Sent = Object.assign(prompt, { known, place, isAnswered: false });
+    const sent: Sent = Object.assign(prompt, { known, place, takenAt: null });
     const before = this.last;
     this.last = sent;
     return this.inTurn(async () => {
+      // What has arrived before the page was left needn't go out again.
+      if (this.left.texts.length > 0) await this.findLeft();
+      if (!sent.text && sent.images.length === 0) return;
       if (sessions.running.has(this.session)) this.waiting = [...this.waiting, sent];
       else this.sending = [...this.sending, sent];
       let left: string | null = null;
       try {
         // The one before it may have gone to the same place: then this one follows it.
-        if (place !== null && !(before?.isAnswered && before.place === place)) {
+        if (place !== null && !(before?.takenAt && before.place === place)) {
           await this.insist(sent, 'navigate_tree', { targetId: place });
           forked?.();
           // Who looks at another branch by now stays there.
@@ -148,7 +149,7 @@ export class Outbox extends Draft {
         }
         const members = { message: prompt.text, images: prompt.images, streamingBehavior: behavior };
         const taken = await this.insist<{ disposition?: string }>(sent, 'prompt', members);
-        sent.isAnswered = true;
+        sent.takenAt = Date.now();
         // An extension of the engine did what it says: no run begins, and no message comes of it.
         if (taken?.disposition === 'handled') this.forget(sent);
       } catch (error) {
@@ -171,9 +172,14 @@ export class Outbox extends Draft {
       }
       await new Promise((resolve) => setTimeout(resolve, 1000));
       // One that has started anew since doesn't know what it has done before.
-      const page = await insist(() => api.context(this.session, { tail: 10 })).catch(() => null);
-      if (page?.messages.some((message, index) => isArrival(message, page.entryIds[index] ?? null, sent))) return null;
+      if (await this.isStored(sent, 10)) return null;
     }
+  }
+
+  /** Whether the newest entries have it. */
+  private async isStored(sent: Sent, tail: number): Promise<boolean> {
+    const page = await insist(() => api.context(this.session, { tail })).catch(() => null);
+    return page?.messages.some((message, index) => isArrival(message, page.entryIds[index] ?? null, sent)) ?? false;
   }
 
   private forget(sent: Sent): void {
@@ -187,9 +193,22 @@ export class Outbox extends Draft {
     this.settle(sent);
   }
 
-  /** Somebody looks at the conversation again, which has what was taken meanwhile. */
+  /** Somebody looks at the conversation again, which has what was taken meanwhile and no longer waits. */
   catchUp(): void {
-    for (const sent of [...this.sending, ...this.waiting]) if (sent.isAnswered) this.end(sent);
+    const queued = textsOf(this.queue);
+    const taken = [...this.sending, ...this.waiting].filter(
+      (sent) => sent.takenAt && !queued.some((text) => isFrom(text, sent)),
+    );
+    for (const sent of taken) this.end(sent);
+    if (taken.length > 0) void this.findForgotten(taken);
+  }
+
+  /** A server that has started anew since has only what was written down. The rest comes back. */
+  private async findForgotten(taken: readonly Sent[]): Promise<void> {
+    const { uptimeMs } = await insist(api.isThere);
+    const startedAt = Date.now() - uptimeMs;
+    for (const sent of taken)
+      if (Number(sent.takenAt) < startedAt && !(await this.isStored(sent, 1000))) this.putBack(sent);
   }
 
   /** The conversation has a message now. Says whether it came from here. */
@@ -203,10 +222,23 @@ export class Outbox extends Draft {
   /** Looks for what has arrived while nobody told. */
   look(entries: readonly Entry[]): void {
     for (const sent of [...this.sending, ...this.waiting]) if (isAmong(entries, sent)) this.end(sent);
-    if (this.left.texts.length === 0) return;
+    if (this.left.texts.length > 0) this.strike(this.textsSince(entries));
+  }
+
+  private textsSince(entries: readonly Stored[]): string[] {
     const own = ownOf(entries);
     const since = own.slice(own.findIndex(({ id }) => id === this.left.after) + 1);
-    this.strike(since.map(({ message }) => textOf(message)));
+    return since.map(({ message }) => textOf(message));
+  }
+
+  /** Whoever sends before the page could tell: now it must be known. */
+  private async findLeft(): Promise<void> {
+    const { queuedMessages } = await insist(() => api.command<AgentState>(this.session, { type: 'get_state' }));
+    const { messages, entryIds } = await insist(() => api.context(this.session));
+    const entries = messages.map((message, index) => ({ message, id: entryIds[index] ?? null }));
+    this.strike([...this.textsSince(entries), ...textsOf(queuedMessages)]);
+    this.left = nothingLeft;
+    this.store();
   }
 
   /** What came back with the page may have arrived all the same. */
@@ -214,7 +246,8 @@ export class Outbox extends Draft {
     for (const text of this.left.texts) {
       if (!arrived.some((other) => withoutNotes(other) === text)) return;
       this.left = { ...this.left, texts: this.left.texts.slice(1) };
-      if (this.text.startsWith(text)) this.text = this.text.slice(text.length).trimStart();
+      const holder = [...this.sent, this].find((one) => one.text.startsWith(text));
+      if (holder) holder.text = holder.text.slice(text.length).trimStart();
     }
   }
 
@@ -242,7 +275,7 @@ export class Outbox extends Draft {
    */
   findLost(gone: readonly string[], entries: readonly Entry[], known: readonly Entry[]): void {
     const lost = gone.map((text) => this.asSent(text, known));
-    for (const sent of lost) if (sent.isAnswered && !isAmong(entries, sent)) this.giveBack(sent);
+    for (const sent of lost) if (sent.takenAt && !isAmong(entries, sent)) this.giveBack(sent);
   }
 
   /** What the server has cleared from the queue, or an engine has forgotten, which it does when it stops. */
@@ -263,7 +296,7 @@ export class Outbox extends Draft {
 
   private asSent(text: string, known: readonly Entry[] = []): Sent {
     const own = this.waiting.find((sent) => isFrom(text, sent));
-    return own ?? { text: withoutNotes(text), images: [], known, place: null, isAnswered: true };
+    return own ?? { text: withoutNotes(text), images: [], known, place: null, takenAt: Date.now() };
   }
 }
 

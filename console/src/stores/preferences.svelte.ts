@@ -2,6 +2,11 @@
 import type { Backend } from '../api/types';
 import { texts, type Text, type TextKey } from '../texts';
 
+const ownTexts = {
+  minutes: ['{0}m', '{0}分钟', '{0}分鐘'],
+  hours: ['{0}h', '{0}小时', '{0}小時'],
+} as const;
+
 export const locales = { en: 'English', 'zh-CN': '简体中文', 'zh-TW': '繁體中文' } as const;
 export type Locale = keyof typeof locales;
 export type Theme = 'system' | 'light' | 'dark';
@@ -107,6 +112,6 @@ export const moment = (time: string | number) => dateAndTime.format(new Date(tim
 /** How long ago it was, in two or three letters; the day where that says more. */
 export function age(time: string | number): string {
   const minutes = Math.floor((Date.now() - new Date(time).getTime()) / 60_000);
-  if (minutes < 1) return t('now');
-  return minutes < 60 ? t('minutes', minutes) : minutes < 24 * 60 ? t('hours', Math.floor(minutes / 60)) : day(time);
+  if (minutes < 1) return t(['now', '刚刚', '剛剛']);
+  return minutes < 60 ? t(ownTexts.minutes, minutes) : minutes < 24 * 60 ? t(ownTexts.hours, Math.floor(minutes / 60)) : day(time);
 }

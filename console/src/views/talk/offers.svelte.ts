@@ -10,6 +10,15 @@ import { keep, t } from '../../stores/preferences.svelte';
 import { ProjectTrust, startsOf } from '../../stores/project_trust.svelte';
 import { sessions } from '../../stores/sessions.svelte';
 
+const ownTexts = {
+  answerBroken: ['The answer was cut off.', '回答中断了。', '回答中斷了。'],
+  projectUnused: [
+    '{0} has its own settings, skills or servers. They are not used yet.',
+    '{0} 自带设置、技能或服务器，尚未使用。',
+    '{0} 自帶設定、技能或伺服器，尚未使用。',
+  ],
+} as const;
+
 export interface Offer {
   /** Tells apart what was declined from what comes later. */
   id: string;
@@ -35,8 +44,8 @@ function newTools(conversation: Conversation): Offer | null {
   if (!agent || isRunning || isLimited || equipment.changedAt < equippedAt) return null;
   return {
     id: `tools ${equipment.changedAt}`,
-    text: t('equipmentChanged'),
-    action: t('takeOver'),
+    text: t(['The tools or instructions have changed.', '工具或说明在此对话开始后已更改。', '工具或說明在此對話開始後已變更。']),
+    action: t(['Use the new ones', '采用更改', '採用變更']),
     act: () => conversation.reload(),
   };
 }
@@ -53,8 +62,8 @@ function unusedProject(conversation: Conversation): Offer | null {
   };
   return {
     id: `trust ${cwd}`,
-    text: t('projectUnused', lastPart(cwd)) + (starts && ` ${t('trustStarts', starts)}`),
-    action: t('useThem'),
+    text: t(ownTexts.projectUnused, lastPart(cwd)) + (starts && ` ${t('trustStarts', starts)}`),
+    action: t(['Use them', '使用', '使用']),
     act: async () => {
       await answer(true);
       if (conversation.agent && !conversation.isRunning && !conversation.isLimited) await conversation.reload();
@@ -69,7 +78,7 @@ function missingServers(conversation: Conversation): Offer | null {
   if (isRunning || servers.failed.length === 0) return null;
   return {
     id: `servers ${equippedAt} ${servers.failed.join()}`,
-    text: t('serversMissing', servers.failed.join(', ')),
+    text: t(['No connection to: {0}', '无法连接：{0}', '無法連線：{0}'], servers.failed.join(', ')),
     action: t('tryAgain'),
     act: () => conversation.reload(),
   };
@@ -93,8 +102,8 @@ function newRelease({ transcript }: Conversation): Offer | null {
   const { latestVersion, releaseUrl } = update;
   return {
     id: `release ${latestVersion}`,
-    text: t('newRelease', latestVersion),
-    action: t('seeRelease'),
+    text: t(['corvid {0} is available.', 'corvid {0} 已发布。', 'corvid {0} 已發布。'], latestVersion),
+    action: t(['See what is new', '查看新内容', '查看新內容']),
     decline: () => keep('corvid-release', latestVersion),
     act: async () => {
       keep('corvid-release', latestVersion);
@@ -115,8 +124,8 @@ function lostAnswer(conversation: Conversation): Offer | null {
   if (Object.values(last.runs).some(({ state }) => state === 'cancelled')) return null;
   return {
     id: `lost ${last.id}`,
-    text: t(isQuestion ? 'answerLost' : 'answerBroken'),
-    action: t(isQuestion ? 'askAgain' : 'goOn'),
+    text: t(isQuestion ? ['This question has no answer.', '这个问题没有得到回答。', '這個問題沒有得到回答。'] : ownTexts.answerBroken),
+    action: t(isQuestion ? ['Ask again', '再问一次', '再問一次'] : 'goOn'),
     act: () => conversation.askAgain(),
   };
 }
@@ -137,7 +146,7 @@ function lostReports(conversation: Conversation): Offer | null {
   if (lost.length === 0) return null;
   return {
     id: `reports ${lost.join()}`,
-    text: t('reportsLost'),
+    text: t(['The sub-agents were cut off.', '子智能体的工作中断了。', '子代理程式的工作中斷了。']),
     action: t('goOn'),
     act: () => conversation.askAgain(),
   };

@@ -32,7 +32,7 @@ export function failure(said: string): { output: string; ending?: string } {
 export function countLines(text: string): string {
   if (!text) return '';
   const count = text.trimEnd().split('\n').length;
-  return count === 1 ? t('oneLine') : t('lines', count);
+  return count === 1 ? t(['1 line', '1 行', '1 行']) : t('lines', count);
 }
 
 const ownWords = /(^|\n\n)\[.*(Showing lines|more lines in file|exceeds|limit reached|lines truncated).*\]$/;
