@@ -209,6 +209,21 @@ test('whoever goes on stays there, and what they began is done', async (t) => {
   for (const half of ['down', 'up']) await page.mouse[half]({ clickCount: 2 });
   await ask('/open/told');
   await see('It sings at dawn.');
+
+  // So does whoever works in a terminal beside the talk.
+  held = await holdFirst(page, 'POST', '**/api/sessions/*/fork');
+  const mine = page.getByRole('article', { name: 'You' });
+  await mine.hover();
+  await mine.getByRole('button', { name: 'New session from here' }).click();
+  await held.arrived;
+  await press('Terminal');
+  await page.waitForFunction(() => document.activeElement.closest('[data-pane]'));
+  const place = page.url();
+  const listed = page.waitForResponse(/ui-state/);
+  held.release();
+  await (await listed).finished();
+  await page.evaluate(() => new Promise(requestAnimationFrame));
+  assert.equal(page.url(), place);
   assert.deepEqual(bench.faults, []);
 });
 

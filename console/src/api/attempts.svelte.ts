@@ -3,6 +3,9 @@ import { untrack } from 'svelte';
 import { router } from '../router.svelte';
 import { words } from './client';
 
+/** Who has gone on to a file or a terminal beside the talk is elsewhere, too. */
+const whereabouts = () => document.activeElement?.closest('[data-pane]') ?? router.moves;
+
 export class Attempts {
   error = $state('');
   isBusy = $state(false);
@@ -10,7 +13,7 @@ export class Attempts {
   private readonly pressed = new Set<unknown>();
 
   /** `about` is what somebody is busy with, such as the text of a form; otherwise it is where they are. */
-  constructor(private readonly about: () => unknown = () => router.moves) {}
+  constructor(private readonly about: () => unknown = whereabouts) {}
 
   /**
    * Tells whether it worked. What leads somewhere, closes or empties something belongs in `then`: it is left out when

@@ -1,7 +1,6 @@
 // One session: its transcript, its agent, and what is asked of both.
 import { api, ApiError, insist, words } from '../api/client';
 import { stream } from '../api/stream';
-import { router } from '../router.svelte';
 import type { AgentEvent, AgentState, McpStanding, Message, Question, SessionContext } from '../api/types';
 import { Branches, endOf, type Place } from './branches.svelte';
 import { nothing, type Draft, type Prompt } from './draft.svelte';
@@ -73,6 +72,8 @@ export class Conversation {
   private hasNewBranches = true;
   /** Rises when the person goes to another branch. */
   private moves = 0;
+  /** The entry that they look for, until they write or go elsewhere. */
+  private wanted: string | null = null;
   /** How often the stream has told of these. */
   private readonly told = { runs: 0, queues: 0 };
   private leave = () => {};
@@ -102,6 +103,7 @@ export class Conversation {
   }
   set place(entry: string | null) {
     this.moves++;
+    this.wanted = null;
     this.outbox.place = entry;
   }
 
@@ -234,18 +236,23 @@ export class Conversation {
     return place();
   }
 
-  /** Does the same, and shows the other branch up to there if need be. */
+  /** Does the same, and shows the other branch up to there if need be; unless the person goes on meanwhile. */
   async find(entry: string): Promise<number> {
-    const before = [this.moves, router.moves];
-    const place = await this.reach(entry);
-    if (place >= 0 || this.hasLeft) return place;
-    // Addresses may name anything: nothing can follow what isn't there.
-    await this.attempt(async () => {
-      const { entryIds } = await api.context(this.id, { leafId: entry });
-      const hasGoneOn = this.hasLeft || before[0] !== this.moves || before[1] !== router.moves;
-      if (entryIds.includes(entry) && !hasGoneOn) await this.goTo(entry);
-    });
-    return this.reach(entry);
+    this.wanted = entry;
+    const isWanted = () => this.wanted === entry && !this.hasLeft;
+    let place = await this.reach(entry);
+    if (place < 0 && isWanted()) {
+      // Addresses may name anything: nothing can follow what isn't there.
+      await this.attempt(async () => {
+        const { entryIds } = await api.context(this.id, { leafId: entry });
+        if (!entryIds.includes(entry) || !isWanted()) return;
+        const shown = this.goTo(entry);
+        this.wanted = entry;
+        await shown;
+      });
+      place = await this.reach(entry);
+    }
+    return isWanted() ? place : -1;
   }
 
   /** Returns what has waited until now, and does no more. */
@@ -428,6 +435,7 @@ export class Conversation {
   /** Throws when the server refuses the message, which is then the sender's to keep. */
   send(prompt: Prompt, way: Way = {}): Promise<void> {
     this.error = '';
+    this.wanted = null;
     const forked = () => (this.hasNewBranches = true);
     return this.outbox.send(prompt, { known: this.transcript.entries, forked, ...way });
   }
