@@ -44,6 +44,7 @@ class Watched {
   size_t count() const { return processes_.size(); }
   bool all_end() const {
     return std::ranges::all_of(processes_, [](const Descriptor& process) {
+      if (!process) return true;  // before it could be watched
       pollfd event{process.get(), POLLIN, 0};
       return poll(&event, 1, 30'000) == 1;
     });
