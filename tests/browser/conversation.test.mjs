@@ -225,7 +225,9 @@ test('back to an earlier message, and from branch to branch', async (t) => {
   assert.deepEqual(await texts(), ['Which colour?', 'It is red.', 'Which weight?', 'It is heavy.']);
   const { messages } = (await bench.requests()).at(-1).body;
   assert.equal(messages.length, 3, 'The model reads the branch, and nothing else');
-  await page.getByRole('button', { name: 'Previous branch' }).dblclick();
+  const showBranch = await hold(page, /leafId/);
+  await page.getByRole('button', { name: 'Previous branch' }).dblclick(); // before the first half has an answer
+  showBranch();
   await see('1 of 3');
   assert.deepEqual(bench.faults, []);
 });
