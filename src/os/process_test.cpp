@@ -321,8 +321,9 @@ TEST(ChildProcess, ATerminalHangsUpBeforeItsProgramsAreKilled) {
                  .arguments = {"--norc", "-i"},
                  .environment = Environment{{"PATH", "/usr/bin:/bin"}, {"HISTFILE", folder / "history"}}},
                 30s);
-  screen.type("(trap '' HUP; echo \"ids: $BASHPID $$ .\"; sleep 0.1; echo saved > " + (folder / "work") +
-              ")\n");
+  // The inner one reads until the terminal is gone, and then needs a moment.
+  screen.type("(trap '' HUP; echo \"ids: $BASHPID $$ .\"; read; sleep 0.1; echo saved > " +
+              (folder / "work") + ")\n");
   screen.read_until("\r\nids:");
   const Watched watched(screen.read_until("."));
   EXPECT_EQ(watched.count(), 2u);

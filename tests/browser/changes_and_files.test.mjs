@@ -119,7 +119,8 @@ test('who saves and types on finds each word where it was typed', async (t) => {
   // What others write isn't theirs to undo.
   replace(readFileSync(station, 'utf8').replace('value1', 'theirs'));
   await files.getByText('theirs').waitFor();
-  for (let word = 0; word < 5; word++) await keyboard.press('Control+z');
+  // Each letter may be a step of its own, when they come slowly.
+  for (const _ of ' one two three four') await keyboard.press('Control+z');
   await keyboard.type('1');
   await keyboard.press('Control+s');
   await isSaved(files);

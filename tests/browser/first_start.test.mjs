@@ -158,7 +158,10 @@ test('a password opens the page that was asked for, and again after a restart', 
   await press('Log in');
   await see('Invalid password');
   await becomes(() => page.getByLabel('Password').inputValue(), 'open barley');
-  // The server lets a while pass after a wrong one: the page waits, and the person doesn't press again.
+  // The server lets a while pass after a wrong one: the page waits, and the person doesn't press again. On a slow
+  // machine that is over by now.
+  const refusal = { status: 429, headers: { 'retry-after': '1' }, json: { error: 'Too many attempts' } };
+  await page.route('**/api/web-auth', (route) => route.fulfill(refusal), { times: 1 });
   await page.getByLabel('Password').fill('open sesame');
   await press('Log in');
   await see('One moment…');
