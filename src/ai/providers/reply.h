@@ -44,8 +44,8 @@ class Reply {
 
   /// The end of a reply that has a stop reason. Prices it.
   void finish(const ModelCost& cost);
-  /// The other end. Kind cancelled: the reply was aborted. `asked_wait`: as the service's headers name it; its
-  /// text can do so as well.
+  /// The other end. Kind cancelled: the reply was aborted. `asked_wait`: as the service's headers name it;
+  /// its text can do so as well.
   void fail(const Error& error, std::chrono::milliseconds asked_wait = {});
 
  private:
