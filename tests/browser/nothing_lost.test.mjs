@@ -292,8 +292,15 @@ test('what was sent when the server died comes back, and what follows shows once
     socket.connectToServer();
   });
   await ask('/script', { parts: [{ say: 'This takes long. '.repeat(9) }, { silence: true }] });
+  // The list of those at work was read before, and comes late.
+  let isEarly = true;
+  const letGo = await hold(page, '**/api/agent/running', () => isEarly);
   await bench.begin('How long is it?');
   await see('This takes long.');
+  isEarly = false;
+  const late = page.waitForResponse('**/api/agent/running');
+  letGo();
+  await (await late).finished();
   await say('Use metres');
   await page.getByRole('group', { name: 'Waiting to be read' }).getByText('Use metres').waitFor();
   await bench.stop('SIGKILL');

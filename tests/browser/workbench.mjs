@@ -42,9 +42,10 @@ export async function hold(page, url, isMeant = () => true) {
   const gate = new Promise((resolve) => (letGo = resolve));
   await page.route(url, async (route) => {
     if (!isMeant(route.request())) return route.fallback();
-    const response = await route.fetch();
+    const response = await route.fetch().catch(() => null);
     await gate;
-    await route.fulfill({ response });
+    // The server, or who has asked, may be gone by now.
+    await (response ? route.fulfill({ response }) : route.abort()).catch(() => {});
   });
   return letGo;
 }

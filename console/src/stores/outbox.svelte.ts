@@ -295,7 +295,8 @@ export class Outbox extends Draft {
   }
 
   private asSent(text: string, known: readonly Entry[] = []): Sent {
-    const own = this.waiting.find((sent) => isFrom(text, sent));
+    // One that went out before the page knew that the agent works isn't among those that wait.
+    const own = [...this.waiting, ...this.sending].find((sent) => isFrom(text, sent));
     return own ?? { text: withoutNotes(text), images: [], known, place: null, takenAt: Date.now() };
   }
 }
