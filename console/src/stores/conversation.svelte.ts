@@ -4,7 +4,7 @@ import { stream } from '../api/stream';
 import type { AgentEvent, AgentState, McpStanding, Message, Question, SessionContext } from '../api/types';
 import { Branches, endOf, type Place } from './branches.svelte';
 import { nothing, type Draft, type Prompt } from './draft.svelte';
-import { outboxOf, promptOf, type Outbox, type Queue, type Way } from './outbox.svelte';
+import { outboxOf, promptOf, type Outbox, type Queue, type Sent, type Way } from './outbox.svelte';
 import { t } from './preferences.svelte';
 import { sessions } from './sessions.svelte';
 import { textOf, Transcript, type Entry } from './transcript.svelte';
@@ -147,13 +147,12 @@ export class Conversation {
     // Asking for its state would wake an agent that nobody looks at.
     if (this.hasLeft) return;
     if (wasAway && this.error === t('unreachable')) this.error = '';
-    let gone: string[] = [];
-    const known = this.transcript.entries;
+    let gone: Sent[] = [];
     await this.attempt(async () => (gone = await this.readState()));
     await this.findBackend();
     // When nothing is under way any more, the page also tells what was never stored.
     await this.readPage(wasAway && !this.isRunning);
-    if (wasAway) this.outbox.findLost(gone, this.transcript.entries, known);
+    if (wasAway) this.outbox.findLost(gone, this.transcript.entries);
     if (!this.isRunning) this.outbox.catchUp();
     await this.readBranches();
   }
@@ -256,15 +255,16 @@ export class Conversation {
   }
 
   /** Returns what has waited until now, and does no more. */
-  private async readState(): Promise<string[]> {
+  private async readState(): Promise<Sent[]> {
     const { runs, queues } = this.told;
+    const known = this.transcript.entries;
     const state = await this.command<AgentState>('get_state');
     if (this.hasLeft) return [];
     if (!this.agent && state.backend === 'rpc')
       void this.command('get_tools').catch((error: unknown) => (this.isLimited = error instanceof ApiError));
     this.agent = state;
     // What the stream has told since is newer.
-    const gone = queues === this.told.queues ? this.outbox.update(state.queuedMessages) : [];
+    const gone = queues === this.told.queues ? this.outbox.update(state.queuedMessages, known) : [];
     if (runs === this.told.runs) this.setRunning(state.isStreaming);
     this.cost = (await this.command<{ cost: number }>('get_session_stats')).cost;
     return gone;

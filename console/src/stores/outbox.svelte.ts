@@ -30,13 +30,15 @@ export interface Queue {
 const noQueue: Queue = { steering: [], followUp: [] };
 const textsOf = ({ steering, followUp }: Queue) => [...steering, ...followUp];
 
-interface Sent extends Prompt {
+export interface Sent extends Prompt {
   /** What the conversation had by then: none of that can be the message. */
   known: readonly Entry[];
   /** The entry that it follows, when that isn't the newest one. */
   place: string | null;
   /** When the server took it. Until then it goes out again by itself when the line breaks. */
   takenAt: number | null;
+  /** It stands where one writes again. */
+  isBack?: boolean;
 }
 
 const isFrom = (text: string, prompt: Prompt) => withoutNotes(text) === prompt.text;
@@ -208,7 +210,7 @@ export class Outbox extends Draft {
     const { uptimeMs } = await insist(api.isThere);
     const startedAt = Date.now() - uptimeMs;
     for (const sent of taken)
-      if (Number(sent.takenAt) < startedAt && !(await this.isStored(sent, 1000))) this.putBack(sent);
+      if (Number(sent.takenAt) < startedAt && !(await this.isStored(sent, 1000))) this.giveBack(sent);
   }
 
   /** The conversation has a message now. Says whether it came from here. */
@@ -256,26 +258,24 @@ export class Outbox extends Draft {
     for (const sent of this.sending) this.giveBack(sent);
   }
 
+  /** Several may find out at once that it is lost. */
   private giveBack(sent: Sent): void {
     this.end(sent);
-    this.putBack(sent);
+    if (!sent.isBack) this.putBack(sent);
+    sent.isBack = true;
   }
 
-  /** Takes a queue that was asked for, and returns the texts that have left it. */
-  update(queue: Queue): string[] {
+  /** Takes a queue that was asked for, and returns what has left it. `known` is what the conversation had by then. */
+  update(queue: Queue, known: readonly Entry[] = []): Sent[] {
     const before = textsOf(this.queue);
     this.queue = queue;
     this.strike(textsOf(queue));
-    return before.filter((text) => !textsOf(queue).includes(text));
+    return before.filter((text) => !textsOf(queue).includes(text)).map((text) => this.asSent(text, known));
   }
 
-  /**
-   * What has left the queue while the connection was broken is in the conversation by now, or comes back. `known` is
-   * what there was of it then.
-   */
-  findLost(gone: readonly string[], entries: readonly Entry[], known: readonly Entry[]): void {
-    const lost = gone.map((text) => this.asSent(text, known));
-    for (const sent of lost) if (sent.takenAt && !isAmong(entries, sent)) this.giveBack(sent);
+  /** What has left the queue while the connection was broken is in the conversation by now, or comes back. */
+  findLost(gone: readonly Sent[], entries: readonly Entry[]): void {
+    for (const sent of gone) if (sent.takenAt && !isAmong(entries, sent)) this.giveBack(sent);
   }
 
   /** What the server has cleared from the queue, or an engine has forgotten, which it does when it stops. */
