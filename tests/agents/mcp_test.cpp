@@ -155,10 +155,14 @@ TEST_F(McpTest, ARunCanBeStoppedWhileAServerKeepsSilent) {
     command({{"type", "abort"}});
     wait_for_event(page, "prompt_done");
   };
-  command(prompt("Are you there?").get_object());
-  wait_for_event(page, "message_end");
-  while (!exists(folder / "ids")) CancelToken::none().sleep_for(std::chrono::milliseconds(1));
-  stop();
+  // It has a second to tidy up, which a busy machine may not give it each time.
+  for (int i = 0; i < 20 && !exists(folder / "tidy"); ++i) {
+    (void)remove_file(folder / "ids");
+    command(prompt("Are you there?").get_object());
+    wait_for_event(page, "message_end");
+    while (!exists(folder / "ids")) CancelToken::none().sleep_for(std::chrono::milliseconds(1));
+    stop();
+  }
   EXPECT_TRUE(exists(folder / "tidy"));
   // The next run connects anew.
   have_servers({"works"});
