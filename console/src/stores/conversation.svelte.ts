@@ -322,7 +322,7 @@ export class Conversation {
         void this.readBranches();
         break;
       case 'tool_execution_start':
-        this.transcript.caller(event.toolCallId)?.begin(event.toolCallId);
+        this.transcript.begin(event.toolCallId);
         if (event.toolName === 'subagent') sessions.lookSoon();
         break;
       case 'tool_execution_update':

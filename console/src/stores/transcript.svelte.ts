@@ -126,6 +126,8 @@ export class Transcript {
   private readonly known = new WeakSet<ToolRun>();
   /** Results of calls that are further back than what was read, by their entries. */
   private readonly strays = new Map<string, Message>();
+  /** The calls that run already, while the replies that asked for them are still being read. */
+  private readonly early = new Set<string>();
 
   /** Where the next older page ends. */
   get edge(): string | null {
@@ -178,6 +180,7 @@ export class Transcript {
     const hasLeft = this.entries.some((entry) => !kept.has(entry));
     if (first < 0 && this.entries[0] && stored.has(this.entries[0])) this.prepend();
     this.entries = entries;
+    for (const id of this.early) if (this.caller(id)?.runs[id] === undefined) this.begin(id);
     if (first < 0) {
       this.oldest = page.oldestEntryId;
       this.hasOlder = page.hasMore;
@@ -249,6 +252,12 @@ export class Transcript {
     return entries.findLast(({ calls }) => calls.some(({ id }) => id === toolCallId));
   }
 
+  begin(toolCallId: string): void {
+    const caller = this.caller(toolCallId);
+    caller?.begin(toolCallId);
+    if (!caller) this.early.add(toolCallId);
+  }
+
   takeResult(result: Message, id: string | null, entries = this.entries): void {
     const { toolCallId, isError, timestamp } = result;
     if (!toolCallId) return;
@@ -283,6 +292,7 @@ export class Transcript {
 
   /** Nothing grows any more. */
   settle(): void {
+    this.early.clear();
     for (let index = this.entries.length - 1; index >= 0; index--) {
       const entry = this.entries[index];
       if (!entry || entry.message.role === 'user') break;
