@@ -419,6 +419,46 @@ test('a task that a crash has broken off is told from one that somebody has stop
   assert.deepEqual(bench.faults, []);
 });
 
+test('a command that begins and ends while its conversation opens has ended there, too', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask, see } = bench;
+  const state = (tab) => tab.getByRole('group', { name: 'Command' }).getAttribute('data-state');
+  await ask('/script', [
+    {
+      parts: [
+        { say: 'I wait for it. '.repeat(9) },
+        { wait: 'begin' },
+        { call: 'bash', arguments: { command: 'until [ -e go ]; do sleep 0.05; done' } },
+      ],
+    },
+    { parts: [{ say: 'And now I think. '.repeat(9) }, { silence: true }] },
+  ]);
+  await bench.begin('Wait');
+  await see('I wait for it.');
+
+  // What happens after each of the first two answers was written, and before it arrives.
+  const meanwhile = [
+    async () => {
+      await ask('/open/begin');
+      await becomes(() => state(page), 'running');
+    },
+    async () => {
+      writeFileSync(join(bench.project, 'go'), '');
+      await see('And now I think.');
+    },
+  ];
+  const tab = await page.context().newPage();
+  await tab.route('**/context?*', async (route) => {
+    const response = await route.fetch();
+    await meanwhile.shift()?.();
+    await route.fulfill({ response });
+  });
+  await tab.goto(page.url());
+  await becomes(() => state(tab), 'done');
+  assert.deepEqual(bench.faults, []);
+});
+
 test('steps that went well fold into a line once the agent has gone on', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);

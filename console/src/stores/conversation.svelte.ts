@@ -329,7 +329,7 @@ export class Conversation {
         this.transcript.caller(event.toolCallId)?.runs[event.toolCallId]?.show(event.partialResult);
         break;
       case 'tool_execution_end':
-        this.transcript.caller(event.toolCallId)?.finish(event.toolCallId, event.result, event.isError);
+        this.transcript.finish(event.toolCallId, event.result, event.isError);
         break;
       case 'retry_scheduled':
         this.transcript.dropFailed();

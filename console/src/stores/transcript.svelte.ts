@@ -126,8 +126,8 @@ export class Transcript {
   private readonly known = new WeakSet<ToolRun>();
   /** Results of calls that are further back than what was read, by their entries. */
   private readonly strays = new Map<string, Message>();
-  /** The calls that run already, while the replies that asked for them are still being read. */
-  private readonly early = new Set<string>();
+  /** The calls whose replies are still being read, and what has come of them already. */
+  private readonly early = new Map<string, { result: ToolResult; isError: boolean } | null>();
 
   /** Where the next older page ends. */
   get edge(): string | null {
@@ -180,7 +180,11 @@ export class Transcript {
     const hasLeft = this.entries.some((entry) => !kept.has(entry));
     if (first < 0 && this.entries[0] && stored.has(this.entries[0])) this.prepend();
     this.entries = entries;
-    for (const id of this.early) if (this.caller(id)?.runs[id] === undefined) this.begin(id);
+    for (const [id, end] of this.early) {
+      if (this.caller(id)?.runs[id]) continue;
+      if (end) this.finish(id, end.result, end.isError);
+      else this.begin(id);
+    }
     if (first < 0) {
       this.oldest = page.oldestEntryId;
       this.hasOlder = page.hasMore;
@@ -255,7 +259,13 @@ export class Transcript {
   begin(toolCallId: string): void {
     const caller = this.caller(toolCallId);
     caller?.begin(toolCallId);
-    if (!caller) this.early.add(toolCallId);
+    if (!caller) this.early.set(toolCallId, null);
+  }
+
+  finish(toolCallId: string, result: ToolResult, isError: boolean): void {
+    const caller = this.caller(toolCallId);
+    caller?.finish(toolCallId, result, isError);
+    if (!caller) this.early.set(toolCallId, { result, isError });
   }
 
   takeResult(result: Message, id: string | null, entries = this.entries): void {
