@@ -209,12 +209,15 @@ TEST(ChildProcess, IsWrittenToWhileItsOutputIsRead) {
 }
 
 TEST(ChildProcess, TakesNoMoreInputThanMayWait) {
-  ChildProcess child =
-      *ChildProcess::start(shell("read line; cat | wc -c"), {.takes_input = true, .input_room = 200'000});
+  const TemporaryFolder folder;
+  const std::string go = folder / "go";
+  ChildProcess child = *ChildProcess::start(shell("until [ -e " + go + " ]; do sleep 0.01; done; wc -c"),
+                                            {.takes_input = true, .input_room = 200'000});
   EXPECT_TRUE(child.write(std::string(200'000, 'x')));
   EXPECT_EQ(child.write(std::string(190'000, 'x')).error().kind, ErrorKind::busy);
   EXPECT_EQ(child.write("\n"), 200'001u);
   EXPECT_LT(child.taken_input(), 200'001u);
+  EXPECT_TRUE(write_file(go, ""));
   child.close_input();
   EXPECT_EQ(child.wait(no_cancel), 0);
   EXPECT_EQ(child.taken_input(), 200'001u);
