@@ -291,6 +291,13 @@ const Case cases[] = {
      "[]"},
 };
 
+TEST(ErrorInAStream, IsToldAlsoWhereTheServiceThenHangsUp) {
+  const ModelServer server(Reply{.steps = {"data: {\"error\":\"Too long\"}\n\n", Cut{}}});
+  const auto reply =
+      ask(model_at(completions, server.url("")), {.messages = {user_says("Hello")}}).final_message();
+  EXPECT_THAT(reply->error_message, testing::Optional(testing::HasSubstr("Too long")));
+}
+
 // What a service calls its failure tells whether that passes, and never becomes part of its words.
 TEST(ErrorInAStream, IsAskedAgainWhereItPasses) {
   const std::pair<const char*, bool> errors[] = {

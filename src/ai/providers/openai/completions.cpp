@@ -42,6 +42,12 @@ class ChunkMapper {
   /// Keeps a chunk that may tell why there will be no answer, in case none comes.
   void keep_refusal(std::string_view chunk) { refusal_ = chunk; }
 
+  // Some services say why and then hang up, or say no more.
+  void break_off(const Error& error) {
+    const bool is_refused = !stop_reason_ && !refusal_.empty() && error.kind != ErrorKind::cancelled;
+    reply_.fail(is_refused ? read_refusal(refusal_, reply_) : error);
+  }
+
   void apply(const Json& chunk) {
     AssistantMessage& message = reply_.message;
     if (const auto id = string_member(chunk, "id")) message.response_id = *id;
@@ -212,7 +218,7 @@ void read_reply(Reply& reply, const Model& model, SseReader& events) {
   JsonScratch scratch;
   while (true) {
     const auto event = events.next_event();
-    if (!event) return reply.fail(event.error());
+    if (!event) return mapper.break_off(event.error());
     const std::string_view data = *event ? trim((*event)->data) : "[DONE]";
     if (data == "[DONE]") return mapper.finish();
     if (data.empty()) continue;
