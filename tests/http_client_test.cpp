@@ -266,7 +266,12 @@ TEST(Client, LetsWhoeverIsAtThisMachinesAddressNameHisNeighbour) {
     const auto ask = [&](const Server& one, const std::optional<Peer>& named_by) {
       return send({.url = fmt::format("http://{}:{}/", own, one.port()), .named_by = named_by}, never);
     };
-    EXPECT_TRUE(ask(*login, ask(*server, std::nullopt)->peer()));
+    Peer neighbour = ask(*server, std::nullopt)->peer();
+    EXPECT_TRUE(ask(*login, neighbour));
+    neighbour.address = "another of this machine";
+    EXPECT_TRUE(ask(*login, neighbour));
+    EXPECT_FALSE(
+        send({.url = fmt::format("http://127.0.0.1:{}/", login->port()), .named_by = neighbour}, never));
     EXPECT_FALSE(ask(*login, Peer{.host = "far.test"}));
   }
 }

@@ -14,9 +14,13 @@ namespace corvid::http {
 
 /// Who has answered, as the connection tells: any name can have the address of this machine.
 struct Peer {
-  std::string host;      // as it was asked for
-  std::string address;   // where it was found
-  bool is_here = false;  // on this machine's loopback interface
+  /// On this machine's loopback interface, at another address of this machine, or elsewhere. Each may lead us
+  /// to its like and to those behind it, but not to those before it.
+  enum class Place { here, own, elsewhere };
+
+  std::string host;     // as it was asked for
+  std::string address;  // where it was found
+  Place place = Place::elsewhere;
 };
 
 struct ClientRequest {

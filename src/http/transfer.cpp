@@ -166,15 +166,14 @@ bool Transfer::may_ask(const std::string& ip, std::string_view own_ip, int port)
   const bool by_proxy = proxy_ && proxy_->port == std::to_string(port);
   const std::string host = by_proxy ? url.host : ip.contains(':') ? "[" + ip + "]" : ip;
   peer_ = {.host = url.host, .address = host};
-  const auto place = parse_url("http://" + peer_.address);
-  peer_.is_here = place && leads_here(*place);
-  // Whoever we have found at this machine's address in its network may still lead us there, be it to himself
-  // or to the login beside him.
-  if (!named_by_ || named_by_->is_here || named_by_->address == peer_.address) return true;
+  const auto address = parse_url("http://" + peer_.address);
   // From one of its addresses this machine may reach another.
-  const bool is_own = (!by_proxy && ip == own_ip) ||
-                      std::ranges::count(own_ipv4_addresses(), by_proxy ? url.host : sender_part(ip)) > 0;
-  return !peer_.is_here && !is_own;
+  if (address && leads_here(*address))
+    peer_.place = Peer::Place::here;
+  else if ((!by_proxy && ip == own_ip) ||
+           std::ranges::count(own_ipv4_addresses(), by_proxy ? url.host : sender_part(ip)) > 0)
+    peer_.place = Peer::Place::own;
+  return !named_by_ || named_by_->address == peer_.address || named_by_->place <= peer_.place;
 }
 
 void Transfer::read_header_line(std::string_view line) {

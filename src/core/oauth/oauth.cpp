@@ -41,7 +41,7 @@ void take_address(const Document& document, std::string_view key, std::string& a
   const auto text = string_member(document.content, key);
   const auto url = text ? http::parse_url(*text) : std::nullopt;
   if (!url || (url->scheme != "http" && url->scheme != "https")) return;
-  if (http::leads_here(*url) && !document.from.is_here) return;
+  if (http::leads_here(*url) && document.from.place != http::Peer::Place::here) return;
   address = *text;
 }
 
@@ -65,10 +65,13 @@ std::vector<std::string> metadata_addresses(const http::Url& url, bool with_path
 }
 
 Document fetch_document(const std::string& url, const std::optional<http::Peer>& named_by,
-                        const CancelToken& cancel) {
-  const auto answer =
-      ask({.url = url, .total_timeout = usual_time_limit, .follow_redirects = true, .named_by = named_by},
-          cancel);
+                        const CancelToken& cancel, std::chrono::seconds connect_timeout = usual_time_limit) {
+  const auto answer = ask({.url = url,
+                           .connect_timeout = connect_timeout,
+                           .total_timeout = usual_time_limit,
+                           .follow_redirects = true,
+                           .named_by = named_by},
+                          cancel);
   if (!answer || !answer->ok()) return {};
   return {parse_json(answer->text).value_or(nullptr), answer->from};
 }
@@ -91,8 +94,9 @@ void take_metadata(const Document& document, ServerMetadata& metadata) {
     };
     metadata.wants_basic = takes("client_secret_basic") && !takes("client_secret_post");
   }
-  // Of several, one elsewhere: any of the addresses may be his.
-  if (!metadata.named_by || !document.from.is_here) metadata.named_by = document.from;
+  // Of several, the one that is farthest away: any of the addresses may be his.
+  if (!metadata.named_by || metadata.named_by->place <= document.from.place)
+    metadata.named_by = document.from;
 }
 
 // The server that a document names for the login, if it does.
@@ -152,8 +156,11 @@ void ask_service(http::ClientRequest refused, const http::Url& service, ServerMe
   const std::string of_path = service.origin() + "/.well-known/oauth-protected-resource" + service.path;
   const std::pair<std::string, std::optional<http::Peer>> places[]{
       {named ? named->text : "", answer->peer()}, {is_complete(known) ? "" : of_path, std::nullopt}};
+  // Some name a place that only their neighbours can reach. Nobody should wait long for what isn't needed.
+  const auto connect_timeout = is_complete(known) ? std::chrono::seconds(3) : usual_time_limit;
   for (const auto& [address, named_by] : places) {
-    const Document document = address.empty() ? Document() : fetch_document(address, named_by, cancel);
+    const Document document =
+        address.empty() ? Document() : fetch_document(address, named_by, cancel, connect_timeout);
     const auto resource = string_member(document.content, "resource");
     if (!resource || !covers(std::string(*resource), service)) continue;
     ServerMetadata metadata = is_complete(known) ? known : ServerMetadata();
