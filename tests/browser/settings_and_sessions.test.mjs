@@ -139,6 +139,9 @@ test('the settings of a project stay with it, and a form with whoever types on',
   held.release();
   await page.getByRole('checkbox', { name: 'first-birds' }).waitFor();
   assert.equal(await entry.inputValue(), 'second-birds');
+  await entry.fill('first-birds --loud');
+  await press('Add');
+  await page.getByRole('checkbox', { name: 'first-birds-2' }).waitFor();
 
   // What is opened while nobody answers shows once somebody does.
   await bench.stop();
