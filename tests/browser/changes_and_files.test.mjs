@@ -177,6 +177,20 @@ test('one key leads from change to change, and on into the next file', async (t)
   await becomes(() => changes.getByText('value36 = 36').count(), 0);
   for (let lines = 0; lines < 4; lines++) await page.keyboard.press('ArrowDown');
   await changes.getByText('value36 = 36').waitFor();
+
+  // Whoever has left stays away when another file takes the place of this one.
+  await bench.ask('/script', [
+    { parts: [{ wait: 'left' }, { call: 'bash', arguments: { command: 'git checkout -q station.ts' } }] },
+    { parts: [{ say: 'It is as it was.' }] },
+  ]);
+  await bench.say('Put it back');
+  await page.keyboard.press('Alt+k');
+  await line.filter({ hasText: 'value30 = 33' }).waitFor();
+  await page.keyboard.press('Alt+m');
+  await bench.ask('/open/left');
+  await changes.getByRole('textbox', { name: 'track.ts' }).waitFor();
+  await page.keyboard.type('mine');
+  assert.equal(await bench.message.inputValue(), 'mine');
   assert.deepEqual(bench.faults, []);
 });
 
@@ -211,6 +225,15 @@ test('a terminal takes letters that two keys make, and is replayed as it was', a
   await replayed.getByRole('textbox').focus();
   await wider.keyboard.type('mine');
   await replayed.getByText(/^=minea+/).waitFor(); // and no second answer before it
+
+  // Once the page is gone that was used last, any one answers.
+  await wider.keyboard.press('Control+c');
+  await wider.keyboard.type("clear; echo until; until [ -e go ]; do sleep 0.05; done; printf '\\e[c'; read -rsd c; echo heard\n");
+  await wider.goto('about:blank');
+  await page.reload();
+  await terminal.getByText(/^until/).waitFor();
+  writeFileSync(join(bench.project, 'go'), '');
+  await terminal.getByText(/^heard/).waitFor();
   await terminal.getByRole('button', { name: 'New terminal' }).dblclick();
   await terminal.getByRole('button', { name: 'Terminal 2' }).waitFor();
   assert.deepEqual(bench.faults, []);

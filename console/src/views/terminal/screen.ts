@@ -159,6 +159,7 @@ export class Screen {
       this.terminal.textarea.dataset.first = '';
       this.takeDeadKeys(this.terminal.textarea);
     }
+    addEventListener('pagehide', this.leaveToOthers);
     this.follow();
   }
 
@@ -208,6 +209,15 @@ export class Screen {
     stream.tell(this.channel, { type: 'resize', cols, rows });
     keep(sizeOf(this.id), `${cols} ${rows} ${page}`);
   }
+
+  /** The page where somebody was last, if it still shows the terminal. */
+  private get pageInUse(): string | undefined {
+    return localStorage.getItem(sizeOf(this.id))?.split(' ')[2];
+  }
+  private readonly leaveToOthers = () => {
+    const { cols, rows } = this.terminal;
+    if (this.pageInUse === page) keep(sizeOf(this.id), `${cols} ${rows}`);
+  };
 
   /** What was shown was made for that size. The page's own comes when it is drawn. */
   private takeOldSize(): void {
@@ -305,7 +315,7 @@ export class Screen {
     }
     this.length -= next.length;
     // Several pages may show it, and programs want one answer: from where somebody was last.
-    this.isSilent = !this.hasKeys && !localStorage.getItem(sizeOf(this.id))?.endsWith(page);
+    this.isSilent = !this.hasKeys && (this.pageInUse ?? page) !== page;
     this.terminal.write(next, () => {
       this.isSilent = false;
       const now = performance.now();
@@ -327,6 +337,8 @@ export class Screen {
   }
 
   close(): void {
+    removeEventListener('pagehide', this.leaveToOthers);
+    this.leaveToOthers();
     clearTimeout(this.returning);
     this.returning = undefined;
     this.forget();
