@@ -140,6 +140,55 @@ test('a message counts once, wherever the line breaks on its way', async (t) => 
   assert.deepEqual(bench.faults, []);
 });
 
+test('the same words count again, also when the line breaks', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, answer, see, say } = bench;
+  await answer('It is red.');
+  await bench.begin('Which colour?');
+  await see('It is red.');
+  await answer('It is round.');
+  await say('Which shape?');
+  await see('It is round.');
+  const first = page.getByRole('article', { name: 'Agent' }).filter({ hasText: 'It is red.' });
+  await first.getByRole('button', { name: 'Go on from here' }).click();
+  await page.getByRole('log').getByText('It is round.').waitFor({ state: 'detached' });
+
+  const breaks = ['navigate_tree', 'prompt'];
+  await page.route('**/api/agent/*', (route) => {
+    if (!isCommand(route.request(), breaks[0])) return route.fallback();
+    breaks.shift();
+    return route.abort();
+  });
+  await answer('It is square.');
+  await say('Which shape?');
+  await see('It is square.');
+  assert.equal((await bench.requests()).at(-1).body.messages.length, 3);
+  assert.deepEqual(bench.faults, []);
+});
+
+test('what was written last stands there, in whichever tab', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, answer, see, message } = bench;
+  const open = async (name) => {
+    await page.getByRole('navigation', { name: 'Sessions' }).getByRole('link', { name }).click();
+    await see(`The ${name} sings.`);
+  };
+  for (const name of ['crane', 'wren']) {
+    await answer(`The ${name} sings.`);
+    await bench.begin(name);
+    await see(`The ${name} sings.`);
+  }
+  const tab = await page.context().newPage();
+  await tab.goto(page.url());
+  await open('crane');
+  await tab.getByRole('textbox', { name: 'Message' }).fill('A long text');
+  await open('wren');
+  await becomes(() => message.inputValue(), 'A long text');
+  assert.deepEqual(bench.faults, []);
+});
+
 test('what waited when the server died comes back, also to who looked elsewhere', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);

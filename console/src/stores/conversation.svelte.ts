@@ -294,6 +294,8 @@ export class Conversation {
         // Those that are still open follow.
         this.questions = [];
         this.isSummarising = false;
+        // It may have begun from somewhere else while nobody looked.
+        if (event.isStreaming && !this.isRunning && this.place !== null) this.follow();
         this.setRunning(event.isStreaming);
         break;
       case 'resync':
@@ -539,12 +541,13 @@ export class Conversation {
   async sendAgain(entry: Entry, prompt: Prompt): Promise<void> {
     const { id } = entry;
     if (!id) return;
-    if (this.isRunning) throw new Error(t(ownTexts.waitForEnd));
     const { place } = this;
-    const known = this.transcript.entries;
+    let known = this.transcript.entries;
     const parent = (await insist(() => api.entry(this.id, id))).parentId ?? '';
+    if (this.isRunning) throw new Error(t(ownTexts.waitForEnd));
     // Who has gone to another branch meanwhile stays there.
     if (this.place === place) {
+      known = this.transcript.entries;
       this.place = parent;
       this.transcript.cutFrom(entry);
     }

@@ -49,11 +49,20 @@ export class Draft {
   private recalled = '';
   /** Where the browser keeps it. */
   protected readonly key: string;
+  /** As this tab knows it: others may have written or sent it since. */
+  private kept: string | null;
 
   /** `start` is what to begin with when nothing is kept under that name. */
   constructor(name: string, start = nothing) {
     this.key = `corvid-draft:${name}`;
-    this.content = { ...start, text: localStorage.getItem(this.key) ?? start.text };
+    this.kept = localStorage.getItem(this.key);
+    this.content = { ...start, text: this.kept ?? start.text };
+  }
+
+  /** Whoever comes back to it goes on with what was written last, in whichever tab. */
+  reopen(): void {
+    const kept = localStorage.getItem(this.key);
+    if (kept !== this.kept && this.sent.length === 0) this.text = kept ?? '';
   }
 
   get text(): string {
@@ -105,6 +114,7 @@ export class Draft {
     const unsent = joined([...this.sent.map(({ text }) => text), this.text]);
     if (unsent) keep(this.key, unsent);
     else localStorage.removeItem(this.key);
+    this.kept = localStorage.getItem(this.key);
   }
 
   /** Empties it. */

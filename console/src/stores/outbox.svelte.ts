@@ -166,6 +166,7 @@ export class Outbox extends Draft {
 
   /** Asks until there is an answer: a line that breaks must neither lose a message nor bring it twice. */
   private async insist<Answer>(sent: Sent, type: string, members: object): Promise<Answer | null> {
+    const begun = Date.now();
     for (const name = newId(); ; ) {
       try {
         return await api.command<Answer>(this.session, { type, ...members }, name);
@@ -173,8 +174,11 @@ export class Outbox extends Draft {
         if (!isUnanswered(error)) throw error;
       }
       await new Promise((resolve) => setTimeout(resolve, 1000));
-      // One that has started anew since doesn't know what it has done before.
-      if (await this.isStored(sent, 10)) return null;
+      // The server knows for ten minutes what it has done, unless it has started anew since. Only then words tell:
+      // somebody may have said the same before.
+      const { uptimeMs } = await insist(api.isThere);
+      const isForgotten = Date.now() - Math.min(uptimeMs, 600_000) > begun;
+      if (type === 'prompt' && isForgotten && (await this.isStored(sent, 10))) return null;
     }
   }
 
