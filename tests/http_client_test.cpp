@@ -257,6 +257,7 @@ TEST(Client, LetsNobodyElsewhereNameThisMachine) {
 }
 
 TEST(Client, LetsWhoeverIsAtThisMachinesAddressNameHisNeighbour) {
+  if (own_ipv4_addresses().empty()) GTEST_SKIP() << "this machine is in no network";
   const auto start = [] {
     return Server::start({.host = "0.0.0.0", .handle = [](Request&) { return Response{.body = "here"}; }})
         .value();

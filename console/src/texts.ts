@@ -1,5 +1,5 @@
-// The texts that several views share: English, Simplified Chinese, Traditional Chinese. A view that loads when it is
-// first shown brings its own, in a `texts.ts` beside it.
+// The texts that several views share, and the names of commands, settings and the like: English, Simplified Chinese,
+// Traditional Chinese. All others stand in the file that uses them, or in a `texts.ts` beside it.
 export type Text = readonly [english: string, simplified: string, traditional: string];
 
 export const texts = {

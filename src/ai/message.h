@@ -81,7 +81,7 @@ struct AssistantMessage {
   int64_t timestamp = 0;
   /// What a gateway tells of the model's reasoning, which it wants back as it came.
   std::optional<SharedJson> reasoning_details;
-  /// After a failure, and not stored: what the service calls it beside its words, as they could begin
+  /// After a failure, and not stored: what the service calls it beside its words, fit to stand before them
   /// ("server_error: ", "http error 502: "), and how long it asks to wait.
   std::string error_kind;
   std::chrono::milliseconds asked_wait{0};

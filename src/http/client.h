@@ -34,7 +34,7 @@ struct ClientRequest {
   std::optional<std::chrono::milliseconds> total_timeout;    // head and body together
   bool follow_redirects = false;                             // up to 10; never with a key in the headers
   /// The server that has named this address, if one did, by a redirect or in a document. One elsewhere can't
-  /// send us to this machine: not so, and not by the redirects that follow.
+  /// send us to this machine, neither with this address nor by the redirects that follow.
   std::optional<Peer> named_by = {};
 };
 

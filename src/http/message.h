@@ -64,8 +64,7 @@ struct Request {
   std::string body;       // read whole before the handler runs
   /// Values of the pattern's "{name}" and "{*name}" parts, percent-decoded, in order.
   std::vector<std::string> parameters;
-  /// Fires when the client has gone or the server stops. A token of the connection: it may also
-  /// fire after the answer.
+  /// Fires when the client has gone or the server stops. It may also fire after the answer.
   CancelToken gone;
 };
 

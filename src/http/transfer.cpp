@@ -164,8 +164,7 @@ Url Transfer::current_url() const {
 bool Transfer::may_ask(const std::string& ip, std::string_view own_ip, int port) {
   const Url url = current_url();
   const bool by_proxy = proxy_ && proxy_->port == std::to_string(port);
-  const std::string host = by_proxy ? url.host : ip.contains(':') ? "[" + ip + "]" : ip;
-  peer_ = {.host = url.host, .address = host};
+  peer_ = {.host = url.host, .address = by_proxy ? url.host : ip.contains(':') ? "[" + ip + "]" : ip};
   const auto address = parse_url("http://" + peer_.address);
   // From one of its addresses this machine may reach another.
   if (address && leads_here(*address))

@@ -187,8 +187,8 @@ class CommonText {
   const std::string_view content_;
   const std::vector<size_t> lines_, loose_lines_;
   std::set<size_t> cuts_;  // where loose matches begin and end, in the loose form
-  // Where matches begin with a line break, and how many of the blanks before it they replace. What
-  // others there are no longer stand at the end of a line, and stay.
+  // Where matches begin with a line break, and how many of the blanks before it they replace. The other
+  // blanks there stay: they no longer stand at the end of a line.
   std::map<size_t, size_t> breaks_;
   std::vector<Stretch> stretches_;
   std::string text_;

@@ -61,8 +61,6 @@ export class Conversation {
 
   /** Settled when there is something to read. */
   private readonly opened: Promise<void>;
-  /** Settled when nothing that happens from now on is missed, or when the stream keeps us waiting. */
-  readonly joined: Promise<void>;
 
   /** The newest message came from another tab. */
   private isFromElsewhere = false;
@@ -93,8 +91,7 @@ export class Conversation {
       await this.readNewest(false, Math.max(bookmarks.get(id)?.count ?? 0, 10));
       this.outbox.catchUp();
     });
-    this.joined = this.opened.then(() => this.join());
-    void this.joined.then(() => this.read());
+    void this.opened.then(() => this.join()).then(() => this.read());
   }
 
   /** The entry that the next message follows, when it isn't the newest one. */
@@ -107,6 +104,7 @@ export class Conversation {
     this.outbox.place = entry;
   }
 
+  /** Settled when nothing that happens from now on is missed, or when the stream keeps us waiting. */
   private join(): Promise<void> {
     if (this.hasLeft) return Promise.resolve();
     return new Promise((resolve) => {

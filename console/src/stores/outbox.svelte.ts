@@ -140,22 +140,22 @@ export class Outbox extends Draft {
       if (!sent.text && sent.images.length === 0) return;
       if (sessions.running.has(this.session)) this.waiting = [...this.waiting, sent];
       else this.sending = [...this.sending, sent];
-      let left: string | null = null;
+      let leftPlace: string | null = null;
       try {
         // The one before it may have gone to the same place: then this one follows it.
         if (place !== null && !(before?.takenAt && before.place === place)) {
-          await this.insist(sent, 'navigate_tree', { targetId: place });
+          await this.deliver(sent, 'navigate_tree', { targetId: place });
           forked?.();
           // Who looks at another branch by now stays there.
-          if (this.place === place) [left, this.place] = [place, null];
+          if (this.place === place) [leftPlace, this.place] = [place, null];
         }
         const members = { message: prompt.text, images: prompt.images, streamingBehavior: behavior };
-        const taken = await this.insist<{ disposition?: string }>(sent, 'prompt', members);
+        const taken = await this.deliver<{ disposition?: string }>(sent, 'prompt', members);
         sent.takenAt = Date.now();
         // An extension of the engine did what it says: no run begins, and no message comes of it.
         if (taken?.disposition === 'handled') this.forget(sent);
       } catch (error) {
-        this.place ??= left;
+        this.place ??= leftPlace;
         this.forget(sent);
         throw error;
       } finally {
@@ -165,7 +165,7 @@ export class Outbox extends Draft {
   }
 
   /** Asks until there is an answer: a line that breaks must neither lose a message nor bring it twice. */
-  private async insist<Answer>(sent: Sent, type: string, members: object): Promise<Answer | null> {
+  private async deliver<Answer>(sent: Sent, type: string, members: object): Promise<Answer | null> {
     const begun = Date.now();
     for (const name = newId(); ; ) {
       try {

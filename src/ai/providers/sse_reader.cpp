@@ -52,7 +52,7 @@ Result<std::optional<http::SseEvent>> SseReader::next_event() {
     if (auto event = parser_.next_event()) {
       has_events_ = true;
       event->data = halves_.join(event->data);
-      // Chat completions have it for their own errors.
+      // Chat completions tell their own errors in this form, and their reader knows which of them count.
       if (reply_.message.api != model_api::openai_completions && is_foreign_error(*event))
         return std::unexpected(read_refusal(event->data, reply_));
       return event;

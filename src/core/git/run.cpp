@@ -123,7 +123,7 @@ Result<ProcessOutput> look(const std::string& folder, const std::vector<std::str
   std::optional<std::string> pipe;
   const CancelToken over = cancel.child();
   TaskGroup watch(over);
-  // Without it, git's own time has to do.
+  // Without a thread for it, git's time limit has to do.
   (void)watch.start("git", [&] {
     if (!watch.token().sleep_for(500ms)) return;
     pipe = find_pipe_for_git(folder, watch.token());

@@ -257,7 +257,8 @@ class HttpClient final : public McpClient {
                           {"Content-Type", "application/json"}};
     for (const auto& [name, value] : endpoint_.headers) headers.add(name, value);
     if (endpoint_.access_token && !headers.has("Authorization")) {
-      // A login may have to be renewed first, which takes its time from the request if there is a thread.
+      // A login may have to be renewed first, which takes its time from the request. Where no thread is left
+      // for the clock, it may take longer.
       TaskGroup clock(cancel);
       (void)clock.start("MCP login's time", [&] {
         if (clock.token().sleep_for(deadline - Clock::now())) clock.cancel();

@@ -94,7 +94,7 @@ void take_metadata(const Document& document, ServerMetadata& metadata) {
     };
     metadata.wants_basic = takes("client_secret_basic") && !takes("client_secret_post");
   }
-  // Of several, the one that is farthest away: any of the addresses may be his.
+  // Of several servers that told parts of it, the farthest counts: any of the addresses may be from there.
   if (!metadata.named_by || metadata.named_by->place <= document.from.place)
     metadata.named_by = document.from;
 }
@@ -140,7 +140,7 @@ bool covers(const std::string& resource, const http::Url& service) {
 }
 
 // Takes the login that the service itself names when it refuses somebody, or in the document for its path.
-// Where the login is known already, only that can tell what its tokens have to be for.
+// One that is known already stays: then the refusal can only add what its tokens have to be for.
 void ask_service(http::ClientRequest refused, const http::Url& service, ServerMetadata& known,
                  const CancelToken& cancel) {
   refused.total_timeout = usual_time_limit;

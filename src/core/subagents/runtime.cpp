@@ -209,7 +209,7 @@ void Subagents::carry_out(const SharedRun& run) {
 
 Subagents::Outcome Subagents::work(const SharedRun& run) {
   const auto backend = run->backend();
-  // Its file says "running" for the start of its agent and again for that of its task.
+  // Other programs expect "running" twice in its file: for the start of its agent, and for that of its task.
   for (const auto status : {SubagentStatus::starting, SubagentStatus::running}) {
     run->state.with([&](Run::State& state) { state.record.status = status; });
     run->note(status_note(SubagentStatus::running));

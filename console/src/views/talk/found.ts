@@ -23,7 +23,7 @@ export const foldsOf = (entry: Entry, words: string) =>
   textsOf(entry).flatMap(({ text, fold }) => (fold && text.toLowerCase().includes(words.toLowerCase()) ? [fold] : []));
 
 /** Where an element says the words, whatever elements they are spread over. */
-export function rangesOf(element: Element, words: string): Range[] {
+function rangesOf(element: Element, words: string): Range[] {
   const nodes: { node: Node; start: number }[] = [];
   let text = '';
   const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
