@@ -18,6 +18,13 @@ bool same_member(const Json& one, const Json& other, std::string_view key) {
   return left && right && *left == *right;
 }
 
+// The engine may give it another time, but one from long before is an older question in the same words.
+bool may_be_entry_of(const Json& question, const Json& stored) {
+  const auto asked = number_member(question, "timestamp"), noted = number_member(stored, "timestamp");
+  const bool is_older = asked && noted && *noted + 10'000 < *asked;
+  return !is_older && same_member(stored, question, "content");
+}
+
 }  // namespace
 
 EngineTranscript::EngineTranscript(const std::string& file) {
@@ -64,8 +71,7 @@ std::optional<std::string> EngineTranscript::find_entry(const Json& question) {
     const Json* message = entry_message(**entry, "user");
     const auto id = string_member(**entry, "id");
     const bool has_its_time = message && same_member(*message, question, "timestamp");
-    if (!message || !id || !(has_its_time || (!found && same_member(*message, question, "content"))))
-      continue;
+    if (!message || !id || !(has_its_time || (!found && may_be_entry_of(question, *message)))) continue;
     found = *id;
     end = reader->offset() + reader->line().size() + 1;
     if (has_its_time) break;
