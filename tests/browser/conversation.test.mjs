@@ -328,6 +328,16 @@ test('a long reply looks the same while it grows and when it is read again', asy
   await page.reload();
   await see('The fourth reads');
   assert.deepEqual(await look(), growing);
+
+  // Whoever asks again follows the new answer.
+  await ask('/script', { parts: [{ say: `${reply}\n\nThat is all.` }] });
+  await article.hover();
+  await page.mouse.wheel(0, -100_000);
+  await page.getByRole('button', { name: 'Edit' }).click();
+  await page.getByRole('textbox', { name: 'Edit' }).press('Enter');
+  await see('That is all.');
+  const isInSight = (element) => element.getBoundingClientRect().bottom < innerHeight;
+  await becomes(() => article.getByText('That is all.').evaluate(isInSight), true);
   assert.deepEqual(bench.faults, []);
 });
 

@@ -186,6 +186,15 @@ test('what was written last stands there, in whichever tab', async (t) => {
   await tab.getByRole('textbox', { name: 'Message' }).fill('A long text');
   await open('wren');
   await becomes(() => message.inputValue(), 'A long text');
+
+  // What has been sent from there was something else.
+  await open('crane');
+  await answer('It is brown.');
+  await tab.getByRole('textbox', { name: 'Message' }).fill('Which colour?');
+  await tab.getByRole('textbox', { name: 'Message' }).press('Enter');
+  await tab.getByRole('log').getByText('It is brown.').waitFor();
+  await open('wren');
+  await becomes(() => message.inputValue(), 'A long text');
   assert.deepEqual(bench.faults, []);
 });
 

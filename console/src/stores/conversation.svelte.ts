@@ -292,8 +292,8 @@ export class Conversation {
         // Those that are still open follow.
         this.questions = [];
         this.isSummarising = false;
-        // It may have begun from somewhere else while nobody looked.
-        if (event.isStreaming && !this.isRunning && this.place !== null) this.follow();
+        // It may have begun from somewhere else while nobody looked. Who has come for an entry sees that.
+        if (event.isStreaming && !this.isRunning && this.place !== null && this.wanted === null) this.follow();
         this.setRunning(event.isStreaming);
         break;
       case 'resync':

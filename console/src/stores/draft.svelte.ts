@@ -62,7 +62,11 @@ export class Draft {
   /** Whoever comes back to it goes on with what was written last, in whichever tab. */
   reopen(): void {
     const kept = localStorage.getItem(this.key);
-    if (kept !== this.kept && this.sent.length === 0) this.text = kept ?? '';
+    if (kept === this.kept || this.sent.length > 0) return;
+    // Another tab may have sent something else from there: what nobody has sent stays.
+    readHistory();
+    if (kept !== null || history.includes(this.text.trim())) this.text = kept ?? '';
+    else this.store();
   }
 
   get text(): string {

@@ -88,12 +88,22 @@ export class Outbox extends Draft {
   private waiting = $state.raw<readonly Sent[]>([]);
   private left: Left;
   private line: Promise<unknown> = Promise.resolve();
-  /** The newest one in it. */
-  private last: Sent | null = null;
+  /** The newest one in it, until it has arrived. */
+  last: Sent | null = null;
 
   constructor(private readonly session: string) {
     super(session);
-    this.left = (JSON.parse(localStorage.getItem(`${this.key}:sent`) ?? 'null') as Left | null) ?? nothingLeft;
+    this.left = this.readLeft();
+  }
+
+  private readLeft(): Left {
+    return (JSON.parse(localStorage.getItem(`${this.key}:sent`) ?? 'null') as Left | null) ?? nothingLeft;
+  }
+
+  override reopen(): void {
+    // What is on its way from another tab isn't written here.
+    if (this.sent.length === 0) this.left = this.readLeft();
+    super.reopen();
   }
 
   protected override store(): void {

@@ -166,7 +166,8 @@ export class Transcript {
           entry.isLive = false;
         }
     }
-    const older = this.entries.slice(0, Math.max(first, 0));
+    // Before the beginning of a branch stands nothing but what was on another one.
+    const older = this.entries.slice(0, Math.max(first, 0)).filter(({ isLost }) => page.hasMore || isLost);
     for (const [id, result] of this.strays) this.takeResult(result, id, older);
     const entries = [...new Set([...older, ...fresh])];
     for (const entry of later) {
@@ -185,7 +186,7 @@ export class Transcript {
       if (end) this.finish(id, end.result, end.isError);
       else this.begin(id);
     }
-    if (first < 0) {
+    if (first < 0 || !page.hasMore) {
       this.oldest = page.oldestEntryId;
       this.hasOlder = page.hasMore;
     }
