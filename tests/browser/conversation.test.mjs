@@ -329,13 +329,16 @@ test('a long reply looks the same while it grows and when it is read again', asy
   await see('The fourth reads');
   assert.deepEqual(await look(), growing);
 
-  // Whoever asks again follows the new answer.
-  await ask('/script', { parts: [{ say: `${reply}\n\nThat is all.` }] });
-  await article.hover();
-  await page.mouse.wheel(0, -100_000);
-  await page.getByRole('button', { name: 'Edit' }).click();
+  // Whoever changes a message follows the new answer.
+  await bench.answer('It is short.');
+  await bench.say('Is it short?');
+  await see('It is short.');
+  const long = { more: `\n\n${prose('fifth')}\n\n${prose('sixth')}\n\nThat is all.` };
+  await ask('/script', { parts: [{ say: 'It is long. '.repeat(9) }, { wait: 'begun' }, long] });
+  await page.getByRole('button', { name: 'Edit' }).last().click();
   await page.getByRole('textbox', { name: 'Edit' }).press('Enter');
-  await see('That is all.');
+  await see('It is long.');
+  await ask('/open/begun');
   const isInSight = (element) => element.getBoundingClientRect().bottom < innerHeight;
   await becomes(() => article.getByText('That is all.').evaluate(isInSight), true);
   assert.deepEqual(bench.faults, []);
