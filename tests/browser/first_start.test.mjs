@@ -163,8 +163,9 @@ test('a password opens the page that was asked for, and again after a restart', 
   const refusal = { status: 429, headers: { 'retry-after': '1' }, json: { error: 'Too many attempts' } };
   await page.route('**/api/web-auth', (route) => route.fulfill(refusal), { times: 1 });
   await page.getByLabel('Password').fill('open sesame');
+  const isToldToWait = see('One moment…'); // it may be gone before a busy machine looks for it
   await press('Log in');
-  await see('One moment…');
+  await isToldToWait;
   await page.getByRole('heading', { name: 'Password' }).waitFor();
 
   await page.evaluate((folder) => localStorage.setItem('corvid-folder', folder), bench.project);
