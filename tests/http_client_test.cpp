@@ -269,7 +269,7 @@ TEST(Client, LetsWhoeverIsAtThisMachinesAddressNameHisNeighbour) {
     };
     Peer neighbour = ask(*server, std::nullopt)->peer();
     EXPECT_TRUE(ask(*login, neighbour));
-    neighbour.address = "another of this machine";
+    neighbour = {.address = "another of this machine", .is_own = true};
     EXPECT_TRUE(ask(*login, neighbour));
     EXPECT_FALSE(
         send({.url = fmt::format("http://127.0.0.1:{}/", login->port()), .named_by = neighbour}, never));

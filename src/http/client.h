@@ -20,7 +20,9 @@ struct Peer {
 
   std::string host;     // as it was asked for
   std::string address;  // where it was found
-  Place place = Place::elsewhere;
+  bool is_own = false;  // our end of the connection has the same one
+
+  Place place() const;
 };
 
 struct ClientRequest {

@@ -165,14 +165,8 @@ bool Transfer::may_ask(const std::string& ip, std::string_view own_ip, int port)
   const Url url = current_url();
   const bool by_proxy = proxy_ && proxy_->port == std::to_string(port);
   peer_ = {.host = url.host, .address = by_proxy ? url.host : ip.contains(':') ? "[" + ip + "]" : ip};
-  const auto address = parse_url("http://" + peer_.address);
-  // From one of its addresses this machine may reach another.
-  if (address && leads_here(*address))
-    peer_.place = Peer::Place::here;
-  else if ((!by_proxy && ip == own_ip) ||
-           std::ranges::count(own_ipv4_addresses(), by_proxy ? url.host : sender_part(ip)) > 0)
-    peer_.place = Peer::Place::own;
-  return !named_by_ || named_by_->address == peer_.address || named_by_->place <= peer_.place;
+  peer_.is_own = !by_proxy && ip == own_ip;
+  return !named_by_ || named_by_->address == peer_.address || named_by_->place() <= peer_.place();
 }
 
 void Transfer::read_header_line(std::string_view line) {

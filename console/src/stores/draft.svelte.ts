@@ -123,10 +123,10 @@ export class Draft {
 
   /** Empties it. */
   take(): Prompt {
-    const { text, images } = this.content;
+    const taken = this.content;
     this.content = nothing;
     this.store();
-    return { text: text.trim(), images };
+    return taken;
   }
 
   /** Stands before what was typed since, and behind what has come back before it. */
@@ -140,7 +140,8 @@ export class Draft {
 
   /** `send` begins at once: it knows what the message is about before it waits for anything. */
   async submit(send: (prompt: Prompt) => Promise<unknown>): Promise<void> {
-    const prompt = this.take();
+    const { text, images } = this.take();
+    const prompt = { text: text.trim(), images };
     this.error = this.returned = '';
     this.sent = [...this.sent, prompt];
     const answer = send(prompt);

@@ -41,7 +41,7 @@ void take_address(const Document& document, std::string_view key, std::string& a
   const auto text = string_member(document.content, key);
   const auto url = text ? http::parse_url(*text) : std::nullopt;
   if (!url || (url->scheme != "http" && url->scheme != "https")) return;
-  if (http::leads_here(*url) && document.from.place != http::Peer::Place::here) return;
+  if (http::leads_here(*url) && document.from.place() != http::Peer::Place::here) return;
   address = *text;
 }
 
@@ -95,7 +95,7 @@ void take_metadata(const Document& document, ServerMetadata& metadata) {
     metadata.wants_basic = takes("client_secret_basic") && !takes("client_secret_post");
   }
   // Of several servers that told parts of it, the farthest counts: any of the addresses may be from there.
-  if (!metadata.named_by || metadata.named_by->place <= document.from.place)
+  if (!metadata.named_by || metadata.named_by->place() <= document.from.place())
     metadata.named_by = document.from;
 }
 

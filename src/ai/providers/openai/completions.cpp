@@ -42,7 +42,7 @@ class ChunkMapper {
   /// Keeps a chunk that may tell why there will be no answer, in case none comes.
   void keep_refusal(std::string_view chunk) { refusal_ = chunk; }
 
-  // Some services say why and then hang up, or say no more.
+  /// For a reply without an end. Some services have said why, and that tells more than `error`.
   void break_off(const Error& error) {
     const bool is_refused = !stop_reason_ && !refusal_.empty() && error.kind != ErrorKind::cancelled;
     reply_.fail(is_refused ? read_refusal(refusal_, reply_) : error);
@@ -79,10 +79,10 @@ class ChunkMapper {
       reply_.end_block(call.index);
     }
     if (!error_.empty()) return reply_.fail({error_});
-    if (!stop_reason_ && !refusal_.empty()) return reply_.fail(read_refusal(refusal_, reply_));
     if (!stop_reason_) {
-      if (compat_of<OpenaiCompletionsCompat>(model_).supports_finish_reason.value_or(true))
-        return reply_.fail({"Stream ended without finish_reason"});
+      if (!refusal_.empty() ||
+          compat_of<OpenaiCompletionsCompat>(model_).supports_finish_reason.value_or(true))
+        return break_off({"Stream ended without finish_reason"});
       stop_reason_ = calls_.empty() ? StopReason::stop : StopReason::tool_use;
     }
     reply_.message.stop_reason = *stop_reason_;
