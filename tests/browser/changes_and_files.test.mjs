@@ -20,9 +20,7 @@ function prepare({ project }) {
 /** Opens them beside a conversation. */
 async function showChanges(t, bench) {
   t.after(bench.close);
-  await bench.answer('Good morning.');
-  await bench.begin('Hello');
-  await bench.see('Good morning.');
+  await bench.begin('Hello', 'Good morning.');
   await bench.page.keyboard.press('Alt+c');
 }
 
@@ -418,9 +416,7 @@ test('a file outside the project is saved once the person agrees, and instructio
   assert.equal(readFileSync(outside, 'utf8'), 'mine');
   await bench.press('Use the new ones');
   await page.getByRole('button', { name: 'Use the new ones' }).waitFor({ state: 'detached' });
-  await bench.answer('I see.');
-  await bench.say('And now?');
-  await bench.see('I see.');
+  await bench.say('And now?', 'I see.');
   assert.match(JSON.stringify(await bench.requests()), /AGENTS.md[^>]*>[^<]*mine/);
   assert.deepEqual(bench.faults, []);
 });

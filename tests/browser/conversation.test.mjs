@@ -81,13 +81,9 @@ test('a session gets another model and a name, is copied, and found by its words
   const { page, see, say, press } = bench;
   const sessions = page.getByRole('navigation', { name: 'Sessions' });
 
-  await bench.answer('The wren is small.');
-  await bench.begin('Name a bird');
-  await see('The wren is small.');
+  await bench.begin('Name a bird', 'The wren is small.');
   await bench.chooseModel('b-model');
-  await bench.answer('The crane is tall.');
-  await say('Another one');
-  await see('The crane is tall.');
+  await say('Another one', 'The crane is tall.');
   const asked = await bench.requests();
   assert.deepEqual(
     asked.map(({ body }) => body.model),
@@ -105,9 +101,7 @@ test('a session gets another model and a name, is copied, and found by its words
   await press('Fork');
   await page.waitForURL((url) => url.href !== original);
   await see('The crane is tall.');
-  await bench.answer('The heron is grey.');
-  await say('One more');
-  await see('The heron is grey.');
+  await say('One more', 'The heron is grey.');
 
   const box = page.getByRole('combobox', { name: 'Search' });
   await page.keyboard.press('Control+k');
@@ -134,9 +128,7 @@ test('a session whose folder is gone goes on in another one', async (t) => {
   const { page, see, say, press } = bench;
   const note = page.getByText("This session's folder is gone");
 
-  await bench.answer('It rains.');
-  await bench.begin('How is the weather?');
-  await see('It rains.');
+  await bench.begin('How is the weather?', 'It rains.');
   const original = page.url();
   renameSync(bench.project, `${bench.project}-moved`);
   await page.reload();
@@ -145,9 +137,7 @@ test('a session whose folder is gone goes on in another one', async (t) => {
   await press('Go on in this folder');
   await page.waitForURL((url) => url.href !== original);
   await see('It rains.');
-  await bench.answer('It still does.');
-  await say('And now?');
-  await see('It still does.');
+  await say('And now?', 'It still does.');
   await becomes(() => note.count(), 0);
   assert.deepEqual(bench.faults, []);
 });
@@ -190,12 +180,8 @@ test('back to an earlier message, and from branch to branch', async (t) => {
   const message = (role, text) => page.getByRole('article', { name: role }).filter({ hasText: text });
   const texts = async () => (await page.getByRole('article').allInnerTexts()).map((text) => text.trim());
 
-  await answer('It is red.');
-  await bench.begin('Which colour?');
-  await see('It is red.');
-  await answer('It is round.');
-  await say('Which shape?');
-  await see('It is round.');
+  await bench.begin('Which colour?', 'It is red.');
+  await say('Which shape?', 'It is round.');
 
   await message('You', 'Which shape?').getByRole('button', { name: 'Edit' }).click();
   await answer('It is small.');
@@ -218,9 +204,7 @@ test('back to an earlier message, and from branch to branch', async (t) => {
 
   await message('Agent', 'It is red.').getByRole('button', { name: 'Go on from here' }).click();
   await message('Agent', 'It is round.').waitFor({ state: 'detached' });
-  await answer('It is heavy.');
-  await say('Which weight?');
-  await see('It is heavy.');
+  await say('Which weight?', 'It is heavy.');
   await see('3 of 3');
   assert.deepEqual(await texts(), ['Which colour?', 'It is red.', 'Which weight?', 'It is heavy.']);
   const { messages } = (await bench.requests()).at(-1).body;
@@ -237,9 +221,7 @@ test('other tools, a message taken back, and a program that dies in the middle o
   t.after(bench.close);
   const { page, ask, answer, see, say, press, message } = bench;
 
-  await answer('Good morning.');
-  await bench.begin('Hello');
-  await see('Good morning.');
+  await bench.begin('Hello', 'Good morning.');
   await press('Tools');
   await page.getByRole('checkbox', { name: 'bash' }).click();
   await page.getByRole('checkbox', { name: 'bash', checked: false }).waitFor();
@@ -280,15 +262,13 @@ test('other tools, a message taken back, and a program that dies in the middle o
 test('a new session opens although the server was quicker to list it', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);
-  const { page, see } = bench;
+  const { page } = bench;
   await page.route('**/api/agent/new', async (route) => {
     const response = await route.fetch();
     await page.waitForResponse(/sessions\?details=1/);
     await route.fulfill({ response });
   });
-  await bench.answer('Good morning.');
-  await bench.begin('Hello');
-  await see('Good morning.');
+  await bench.begin('Hello', 'Good morning.');
   assert.deepEqual(bench.faults, []);
 });
 
@@ -330,9 +310,7 @@ test('a long reply looks the same while it grows and when it is read again', asy
   assert.deepEqual(await look(), growing);
 
   // Whoever changes a message follows the new answer.
-  await bench.answer('It is short.');
-  await bench.say('Is it short?');
-  await see('It is short.');
+  await bench.say('Is it short?', 'It is short.');
   const long = { more: `\n\n${prose('fifth')}\n\n${prose('sixth')}\n\nThat is all.` };
   await ask('/script', { parts: [{ say: 'It is long. '.repeat(9) }, { wait: 'begun' }, long] });
   await page.getByRole('button', { name: 'Edit' }).last().click();
@@ -351,9 +329,7 @@ test('a summary shows on every page, ends with Stop, and is made of what is show
   await answer('It is long. '.repeat(10_000));
   await bench.begin('What is it?');
   await see('It is long.');
-  await answer('It is red.');
-  await say('Which colour?');
-  await see('It is red.');
+  await say('Which colour?', 'It is red.');
   await answer('It is round.');
   await page.getByRole('article', { name: 'You' }).last().getByRole('button', { name: 'Edit' }).click();
   await page.getByRole('textbox', { name: 'Edit' }).fill('Which shape?');

@@ -50,9 +50,7 @@ test('a newcomer adds a key, which is used and never shown again', async (t) => 
   await press('Save');
   await bench.chooseModel('a-model');
   await page.getByLabel('Folder').fill(bench.project);
-  await bench.answer('Good morning.');
-  await bench.say('Hello');
-  await see('Good morning.');
+  await bench.say('Hello', 'Good morning.');
   assert.equal((await bench.requests()).at(-1).headers['x-api-key'], key);
 
   await page.goto(bench.url + 'settings/models');
@@ -102,9 +100,7 @@ test('a newcomer signs in with an account, though the page was gone meanwhile', 
   await press('Send');
   await bench.chooseModel('a-model');
   await page.getByLabel('Folder').fill(bench.project);
-  await bench.answer('Good morning.');
-  await bench.say('Hello');
-  await bench.see('Good morning.');
+  await bench.say('Hello', 'Good morning.');
   assert.equal((await bench.requests()).at(-1).headers.authorization, 'Bearer a-token');
 
   await bench.see('corvid 99 is available.');

@@ -16,9 +16,7 @@ test('what stands open is in the address, and each folder finds its pane as it w
   const pane = page.getByRole('region', { name: 'Changes' });
   const session = (name) => page.getByRole('navigation', { name: 'Sessions' }).getByRole('link', { name });
   for (const name of ['wren', 'crane']) {
-    await bench.answer(`The ${name} sings.`);
-    await bench.begin(name);
-    await see(`The ${name} sings.`);
+    await bench.begin(name, `The ${name} sings.`);
   }
   await page.keyboard.press('Alt+c');
   await pane.waitFor();
@@ -77,9 +75,7 @@ test('three letters and Enter lead to a session, a command and a setting', async
   const bench = await openWorkbench();
   t.after(bench.close);
   const { page, see } = bench;
-  await bench.answer('The wren sings.');
-  await bench.begin('Name a bird');
-  await see('The wren sings.');
+  await bench.begin('Name a bird', 'The wren sings.');
   const go = async (letters) => {
     await page.keyboard.press('Control+k');
     await page.keyboard.type(letters);
@@ -210,9 +206,7 @@ test('what is typed while a message is on its way stays, and a refused one comes
   const bench = await openWorkbench();
   t.after(bench.close);
   const { page, see, message } = bench;
-  await bench.answer('Good morning.');
-  await bench.begin('Hello');
-  await see('Good morning.');
+  await bench.begin('Hello', 'Good morning.');
   await page.getByText('Working…').waitFor({ state: 'detached' });
   let refuse;
   const gate = new Promise((resolve) => (refuse = resolve));
@@ -241,9 +235,7 @@ test('a skill is taken by its name, however fast somebody types it', async (t) =
   const bench = await openWorkbench({ prepare });
   t.after(bench.close);
   const { page, message } = bench;
-  await bench.answer('Good morning.');
-  await bench.begin('Hello');
-  await bench.see('Good morning.');
+  await bench.begin('Hello', 'Good morning.');
   await page.keyboard.type('/');
   await page.getByRole('option', { name: '/alpha' }).waitFor();
   await page.route('**/api/skills?*', () => {}); // from now on no answer comes in time
@@ -306,9 +298,7 @@ test('every view opens in all three languages', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);
   const { page, url } = bench;
-  await bench.answer('Good morning.');
-  await bench.begin('Hello');
-  await bench.see('Good morning.');
+  await bench.begin('Hello', 'Good morning.');
   const talk = page.url();
   const sections = ['appearance', 'models', 'agent', 'servers', 'project'];
   const languages = {
@@ -343,9 +333,7 @@ test('on a Mac Option types, and a page of a plain address can copy', async (t) 
     Object.defineProperty(navigator, 'platform', { value: 'MacIntel' });
     Object.defineProperty(navigator, 'clipboard', { value: undefined });
   });
-  await bench.answer('Guten Morgen.');
-  await bench.begin('Hello');
-  await bench.see('Guten Morgen.');
+  await bench.begin('Hello', 'Guten Morgen.');
   await message.press('Alt+l');
   await message.press('Alt+n');
   await becomes(() => page.getByRole('region', { name: 'Files' }).count(), 0);

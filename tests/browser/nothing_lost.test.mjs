@@ -10,10 +10,8 @@ const isCommand = (request, type) => request.method() === 'POST' && request.post
 test('a picture that the server makes smaller leaves its message as it was', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);
-  const { page, answer, ask, see, say, press, message } = bench;
-  await answer('Good morning.');
-  await bench.begin('Hello');
-  await see('Good morning.');
+  const { page, ask, see, say, press, message } = bench;
+  await bench.begin('Hello', 'Good morning.');
   const picture = await page.evaluate(() => {
     const canvas = Object.assign(document.createElement('canvas'), { width: 3000, height: 10 });
     return canvas.toDataURL().split(',')[1];
@@ -59,10 +57,8 @@ test('what a run never took comes back, also when that is known before the answe
   let sessions;
   const bench = await openWorkbench({ prepare: ({ agent }) => (sessions = join(agent, 'sessions')) });
   t.after(bench.close);
-  const { page, answer, ask, see, say, message } = bench;
-  await answer('Good morning.');
-  await bench.begin('Hello');
-  await see('Good morning.');
+  const { page, answer, see, say, message } = bench;
+  await bench.begin('Hello', 'Good morning.');
 
   const file = readdirSync(sessions, { recursive: true }).find((name) => name.endsWith('.jsonl'));
   renameSync(join(sessions, file), join(sessions, 'kept'));
@@ -113,9 +109,7 @@ test('a message counts once, wherever the line breaks on its way', async (t) => 
   await becomes(() => message.inputValue(), '');
 
   await hold(page, '**/api/agent/*', (request) => isCommand(request, 'prompt'));
-  await bench.answer('Four.');
-  await say('Four?');
-  await see('Four.');
+  await say('Four?', 'Four.');
   await page.reload(); // before the answer to the request
   await see('Four.');
   await page.waitForFunction(() => document.querySelector('#message')?.value === '');
@@ -143,13 +137,9 @@ test('a message counts once, wherever the line breaks on its way', async (t) => 
 test('the same words count again, also when the line breaks', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);
-  const { page, answer, see, say } = bench;
-  await answer('It is red.');
-  await bench.begin('Which colour?');
-  await see('It is red.');
-  await answer('It is round.');
-  await say('Which shape?');
-  await see('It is round.');
+  const { page, say } = bench;
+  await bench.begin('Which colour?', 'It is red.');
+  await say('Which shape?', 'It is round.');
   const first = page.getByRole('article', { name: 'Agent' }).filter({ hasText: 'It is red.' });
   await first.getByRole('button', { name: 'Go on from here' }).click();
   await page.getByRole('log').getByText('It is round.').waitFor({ state: 'detached' });
@@ -160,9 +150,7 @@ test('the same words count again, also when the line breaks', async (t) => {
     breaks.shift();
     return route.abort();
   });
-  await answer('It is square.');
-  await say('Which shape?');
-  await see('It is square.');
+  await say('Which shape?', 'It is square.');
   assert.equal((await bench.requests()).at(-1).body.messages.length, 3);
   assert.deepEqual(bench.faults, []);
 });
@@ -176,9 +164,7 @@ test('what was written last stands there, in whichever tab', async (t) => {
     await see(`The ${name} sings.`);
   };
   for (const name of ['crane', 'wren']) {
-    await answer(`The ${name} sings.`);
-    await bench.begin(name);
-    await see(`The ${name} sings.`);
+    await bench.begin(name, `The ${name} sings.`);
   }
   const tab = await page.context().newPage();
   await tab.goto(page.url());
@@ -201,10 +187,8 @@ test('what was written last stands there, in whichever tab', async (t) => {
 test('what waited when the server died comes back, also to who looked elsewhere', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);
-  const { page, answer, ask, see, say, message } = bench;
-  await answer('The wren sings.');
-  await bench.begin('wren');
-  await see('The wren sings.');
+  const { page, ask, see, say, message } = bench;
+  await bench.begin('wren', 'The wren sings.');
   await ask('/script', { parts: [{ say: 'This takes long. '.repeat(9) }, { silence: true }] });
   await bench.begin('How long is it?');
   await see('This takes long.');
@@ -223,7 +207,7 @@ test('what waited when the server died comes back, also to who looked elsewhere'
 test('a message goes where it was written, wherever somebody looks when its turn comes', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);
-  const { page, answer, ask, see, say, message } = bench;
+  const { page, ask, say, message } = bench;
   const row = (name) => page.getByRole('navigation', { name: 'Sessions' }).getByRole('link', { name });
   const open = async (name) => {
     await row(name).click();
@@ -231,9 +215,7 @@ test('a message goes where it was written, wherever somebody looks when its turn
   };
   const said = () => page.getByRole('article', { name: 'You' }).allInnerTexts();
   for (const name of ['wren', 'crane']) {
-    await answer(`The ${name} sings.`);
-    await bench.begin(name);
-    await see(`The ${name} sings.`);
+    await bench.begin(name, `The ${name} sings.`);
   }
   let isBroken = true;
   await page.route('**/api/agent/*', (route) =>
@@ -265,9 +247,7 @@ test('what is sent while an earlier message has no answer yet stays in sight', a
   const bench = await openWorkbench();
   t.after(bench.close);
   const { page, answer, ask, see, say } = bench;
-  await answer('Good morning.');
-  await bench.begin('Hello');
-  await see('Good morning.');
+  await bench.begin('Hello', 'Good morning.');
   const letGo = await hold(page, '**/api/agent/*', (request) => isCommand(request, 'prompt'));
   await ask('/script', ['It is red.', 'It is round.'].map((text) => ({ parts: [{ say: text }] })));
   await say('Which colour?');
@@ -431,12 +411,8 @@ test('every tab shows the branch that the next message follows', async (t) => {
   t.after(bench.close);
   const { page, answer, ask, see, say, press } = bench;
   const article = (role, text) => page.getByRole('article', { name: role }).filter({ hasText: text });
-  await answer('It is red.');
-  await bench.begin('Which colour?');
-  await see('It is red.');
-  await answer('It is round.');
-  await say('Which shape?');
-  await see('It is round.');
+  await bench.begin('Which colour?', 'It is red.');
+  await say('Which shape?', 'It is round.');
 
   const tab = await page.context().newPage();
   await tab.goto(page.url());
@@ -515,9 +491,7 @@ test('who goes elsewhere while a session begins stays there, and the first messa
   t.after(bench.close);
   const { page, answer, see, say } = bench;
   const session = (title) => page.getByRole('navigation', { name: 'Sessions' }).getByRole('link', { name: title });
-  await answer('It is red.');
-  await bench.begin('Which colour?');
-  await see('It is red.');
+  await bench.begin('Which colour?', 'It is red.');
   const before = page.url();
   await page.getByRole('link', { name: 'New session', exact: true }).click();
   await page.getByLabel('Folder').fill(bench.project);
@@ -551,12 +525,13 @@ test('each first message runs in the project that was chosen when it was sent', 
   letGo();
   await see('Done.');
   await becomes(() => message.inputValue(), 'And');
-  const begun = async () => {
-    const { sessions } = await (await page.request.get(bench.url + 'api/sessions?details=1')).json();
-    // One answer may do for two messages.
-    return sessions.map(({ firstMessage, cwd, messageCount }) => [firstMessage, cwd.at(-1), messageCount > 2]).sort();
+  const read = async (path) => (await page.request.get(`${bench.url}api/sessions${path}`)).json();
+  const said = async ({ id, cwd }) => {
+    const { context } = await read(`/${id}/context`);
+    return [cwd.at(-1), ...context.messages.filter(({ role }) => role === 'user').map(({ content }) => content)];
   };
-  await becomes(begun, [['First', 'a', true], ['Second', 'b', false]]);
+  const begun = async () => (await Promise.all((await read('')).sessions.map(said))).sort();
+  await becomes(begun, [['a', 'First', 'It goes on'], ['b', 'Second']]);
 
   // Whoever types on while the page moves to the conversation loses no letter.
   const letters = 'abcdefghijklmnopqrstuvwxyz'.repeat(2);

@@ -24,10 +24,8 @@ async function holdFirst(page, method, path, { answer = false } = {}) {
 }
 
 /** From a conversation to the settings of what gives agents more abilities. */
-async function talkAndOpenServers({ page, answer, begin, see }) {
-  await answer('Good morning.');
-  await begin('Hello');
-  await see('Good morning.');
+async function talkAndOpenServers({ page, begin }) {
+  await begin('Hello', 'Good morning.');
   await page.getByRole('link', { name: 'Settings', exact: true }).click();
   await page.getByRole('link', { name: 'Servers and skills' }).click();
 }
@@ -286,9 +284,7 @@ test('the keyboard goes on where it was in the list of sessions, whatever moves 
   };
 
   for (const name of ['wren', 'crane']) {
-    await bench.answer(`The ${name} sings.`);
-    await bench.begin(name);
-    await see(`The ${name} sings.`);
+    await bench.begin(name, `The ${name} sings.`);
   }
   const input = page.getByRole('textbox', { name: 'Rename' });
   const heading = (name) => page.getByRole('heading', { name });

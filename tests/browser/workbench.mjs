@@ -164,9 +164,13 @@ async function begin(ends, { isNew = false, prepare, options = [], environment, 
 
   const message = page.getByRole('textbox', { name: 'Message' });
   const press = (name) => page.getByRole('button', { name, exact: true }).click();
-  const say = async (text) => {
+  const see = (text) => page.getByText(text).first().waitFor();
+  const answer = (text) => ask('/script', { parts: [{ say: text }] });
+  const say = async (text, reply) => {
+    if (reply) await answer(reply);
     await message.fill(text);
     await message.press('Enter');
+    if (reply) await see(reply);
   };
 
   return {
@@ -175,13 +179,14 @@ async function begin(ends, { isNew = false, prepare, options = [], environment, 
     faults,
     ask,
     /** What the model says next. */
-    answer: (text) => ask('/script', { parts: [{ say: text }] }),
+    answer,
     /** What the model has been asked so far. */
     requests: async () => (await fetch(model.said + '/requests')).json(),
     url: `http://${address}/`,
     modelUrl: model.said,
-    see: (text) => page.getByText(text).first().waitFor(),
+    see,
     press,
+    /** With a reply, the model gives it, and it is waited for. */
     say,
     message,
     chooseModel: async (name) => {
@@ -189,11 +194,11 @@ async function begin(ends, { isNew = false, prepare, options = [], environment, 
       await page.getByRole('combobox', { name: 'Model' }).fill(name);
       await page.keyboard.press('Enter');
     },
-    /** The first prompt of a new session. */
-    begin: async (text) => {
+    /** The same with the first prompt of a new session. */
+    begin: async (text, reply) => {
       await page.goto(`http://${address}/`);
       await page.getByLabel('Folder').fill(project);
-      await say(text);
+      await say(text, reply);
     },
     stop: (signal) => corvid.stop(signal),
     restart: async () => {
