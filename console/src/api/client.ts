@@ -92,15 +92,8 @@ const brought = new WeakMap<object, unknown>();
 /** Brings a part of the console. While the server is away, it waits for that; what is there is drawn at once. */
 export function bring<T>(load: () => Promise<T>): T | Promise<T> {
   if (brought.has(load)) return brought.get(load) as T;
-  const coming = load().catch(async (error) => {
-    const isThere = await api.isThere().then(
-      () => true,
-      (failure) => !isUnanswered(failure),
-    );
-    if (isThere) throw error;
-    await insist(api.isThere);
-    return load();
-  });
+  // It may be back by the time it is asked. What fails again has another reason.
+  const coming = load().catch(() => insist(api.isThere).then(load));
   return coming.then((part) => {
     brought.set(load, part);
     return part;
