@@ -339,8 +339,14 @@ export class Conversation {
         this.servers = event;
         break;
       case 'compaction':
-        this.isSummarising = event.active;
-        if (!event.active && !this.isRunning) void this.read();
+        if (event.active) {
+          this.isSummarising = true;
+          break;
+        }
+        // It is over when the page knows where it has led: whoever has waited on another branch comes back at once.
+        this.hasNewBranches = true;
+        void this.readBranches().then(() => (this.isSummarising = false));
+        if (!this.isRunning) void this.read();
         break;
       case 'queue_update':
         this.told.queues++;

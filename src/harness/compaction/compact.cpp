@@ -26,7 +26,7 @@ Result<std::vector<SharedEntry>> load_lane_branch_path(const SessionStorage& ses
   return path;
 }
 
-// Says that the summary is being written, until it is done or given up.
+// Says that the summary is being written, until it is stored or given up.
 class CompactionProgress {
  public:
   CompactionProgress(const AgentHarness& harness, bool requested) : harness_(harness), requested_(requested) {
@@ -56,19 +56,17 @@ Result<CompactionOutcome> compact_branch(AgentHarness& harness, const AgentHarne
   if (settings.providers.empty()) return failed("no_provider", "No provider for compaction");
   const auto own = std::ranges::find(settings.providers, settings.model.provider, &ModelProvider::name);
 
-  const auto summary = [&] {
-    const CompactionProgress progress(harness, reason == CompactionReason::manual);
-    return summarize_compaction(
-        *prepared, {.model = settings.model,
-                    .provider = own == settings.providers.end() ? settings.providers.front() : *own,
-                    .stream = settings.stream,
-                    .thinking_level = settings.thinking_level,
-                    .retry = settings.retry,
-                    .window = window,
-                    .reserve_tokens = sizes.reserve_tokens,
-                    .instructions = instructions,
-                    .cancel = operation.token()});
-  }();
+  const CompactionProgress progress(harness, reason == CompactionReason::manual);
+  const auto summary = summarize_compaction(
+      *prepared, {.model = settings.model,
+                  .provider = own == settings.providers.end() ? settings.providers.front() : *own,
+                  .stream = settings.stream,
+                  .thinking_level = settings.thinking_level,
+                  .retry = settings.retry,
+                  .window = window,
+                  .reserve_tokens = sizes.reserve_tokens,
+                  .instructions = instructions,
+                  .cancel = operation.token()});
   if (!summary) return failed("compaction_failed", summary.error().message);
   auto entry = TRY(commit_compaction_entry(harness.session(), operation.id(), *summary, reason));
   return CompactionOutcome{.outcome = OperationOutcome::completed, .entry = std::move(entry)};
