@@ -194,8 +194,7 @@ test('back to an earlier message, and from branch to branch', async (t) => {
   await see('It is round.');
   const before = ['Which colour?', 'It is red.', 'Which shape?', 'It is round.'];
   assert.deepEqual(await texts(), before);
-  letGo();
-  await page.unrouteAll({ behavior: 'wait' });
+  await letGo();
   await page.evaluate(() => new Promise(requestAnimationFrame));
   assert.deepEqual(await texts(), before, 'What was asked for before comes too late');
   await message('You', 'Which shape?').getByRole('button', { name: 'Edit' }).click();

@@ -400,8 +400,9 @@ test('the folder that was opened last shows, and the keyboard stays in the list'
   await slow.arrived;
   await press('Use this folder');
   assert.equal(await page.getByLabel('Folder').inputValue(), bench.project);
+  const after = page.waitForResponse(/browse/);
   slow.release();
-  await page.unrouteAll({ behavior: 'wait' });
+  await (await after).finished();
   await becomes(() => page.getByRole('button', { name: 'Use this folder' }).count(), 0);
 
   // One click leads back to a project that somebody has worked in.

@@ -36,18 +36,25 @@ export async function becomes(read, expected, message) {
   assert.deepEqual(value, expected, message);
 }
 
-/** Holds the answers to some requests back until they are let go. */
+/** Holds the answers to some requests back until they are let go, and then waits for those. */
 export async function hold(page, url, isMeant = () => true) {
   let letGo;
   const gate = new Promise((resolve) => (letGo = resolve));
-  await page.route(url, async (route) => {
-    if (!isMeant(route.request())) return route.fallback();
+  const passing = [];
+  const pass = async (route) => {
     const response = await route.fetch().catch(() => null);
     await gate;
     // The server, or who has asked, may be gone by now.
     await (response ? route.fulfill({ response }) : route.abort()).catch(() => {});
+  };
+  await page.route(url, (route) => {
+    if (!isMeant(route.request())) return route.fallback();
+    passing.push(pass(route));
   });
-  return letGo;
+  return async () => {
+    letGo();
+    await Promise.all(passing);
+  };
 }
 
 /** Starts one of our programs and returns what it says where a line matches. */

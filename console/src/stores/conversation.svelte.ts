@@ -165,7 +165,9 @@ export class Conversation {
     const page = await api.context(this.id, { leafId: place, tail });
     // Who has gone elsewhere meanwhile must not see one branch and write to another.
     const isWanted = !this.hasLeft && moves === this.moves;
-    if (isWanted && this.transcript.takeNewest(page, seen, isSettled)) this.hasNewBranches = true;
+    // Nothing is on its way to where somebody has gone back: what isn't stored yet is said on the newest branch.
+    const isAside = place !== null && place === this.place && !this.isRunning;
+    if (isWanted && this.transcript.takeNewest(page, seen, isSettled, isAside)) this.hasNewBranches = true;
     this.outbox.look(this.transcript.entries);
     return page;
   }

@@ -151,14 +151,16 @@ export class Transcript {
 
   /**
    * Takes the newest page, which was asked for when `seen` was all. What has come or was stored since stays behind it;
-   * so does what isn't stored yet, unless nothing is under way any more: then it never will be. Says whether the page
-   * left stored entries behind, which are on another branch then.
+   * so does what isn't stored yet, unless nothing is under way any more: then it never will be. A page aside from where
+   * the agent works has none of it. Says whether the page left entries behind, which are on another branch then.
    */
-  takeNewest(page: SessionContext, seen: Seen, isSettled: boolean): boolean {
+  takeNewest(page: SessionContext, seen: Seen, isSettled: boolean, isAside: boolean): boolean {
     const fresh = this.build(page);
     const first = fresh[0] ? this.entries.indexOf(fresh[0]) : -1;
     const stored = new Set(fresh);
-    const later = this.entries.slice(Math.max(first, 0)).filter((entry) => !stored.has(entry) && !seen.get(entry));
+    const later = this.entries
+      .slice(Math.max(first, 0))
+      .filter((entry) => !stored.has(entry) && !seen.get(entry) && (entry.isLost || !isAside));
     if (isSettled) {
       for (const entry of later)
         if (seen.has(entry) && entry.id === null) {
