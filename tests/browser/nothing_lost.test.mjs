@@ -59,6 +59,7 @@ test('what a run never took comes back, also when that is known before the answe
   t.after(bench.close);
   const { page, answer, see, say, message } = bench;
   await bench.begin('Hello', 'Good morning.');
+  await see(/^Context \d/); // the page follows the agent
 
   const file = readdirSync(sessions, { recursive: true }).find((name) => name.endsWith('.jsonl'));
   renameSync(join(sessions, file), join(sessions, 'kept'));
