@@ -227,6 +227,7 @@ test('a terminal takes letters that two keys make, and is replayed as it was', a
   // Once the page is gone that was used last, any one answers.
   await wider.keyboard.press('Control+c');
   await wider.keyboard.type("clear; echo until; until [ -e go ]; do sleep 0.05; done; printf '\\e[c'; read -rsd c; echo heard\n");
+  await replayed.getByText(/^until/).waitFor(); // a browser takes along what it hasn't sent yet
   await wider.goto('about:blank');
   await page.reload();
   await terminal.getByText(/^until/).waitFor();
