@@ -180,6 +180,16 @@ void Mover::collect_finished() {
 
 }  // namespace
 
+Peer::Place Peer::place() const {
+  const auto url = parse_url("http://" + address);
+  if (url && leads_here(*url)) return Place::here;
+  // From one of its addresses this machine may reach another.
+  const bool has_brackets = address.starts_with('[');
+  const std::string ip = has_brackets ? address.substr(1, address.size() - 2) : address;
+  const bool is_ours = is_own || std::ranges::count(own_ipv4_addresses(), sender_part(ip)) > 0;
+  return is_ours ? Place::own : Place::elsewhere;
+}
+
 struct ClientResponse::Impl {
   Impl(std::shared_ptr<Transfer> transfer, const CancelToken& cancel)
       : transfer(std::move(transfer)),
@@ -193,16 +203,6 @@ struct ClientResponse::Impl {
 };
 
 ClientResponse::ClientResponse(std::unique_ptr<Impl> impl) : impl_(std::move(impl)) {}
-Peer::Place Peer::place() const {
-  const auto url = parse_url("http://" + address);
-  if (url && leads_here(*url)) return Place::here;
-  // From one of its addresses this machine may reach another.
-  const bool has_brackets = address.starts_with('[');
-  const std::string ip = has_brackets ? address.substr(1, address.size() - 2) : address;
-  const bool is_ours = is_own || std::ranges::count(own_ipv4_addresses(), sender_part(ip)) > 0;
-  return is_ours ? Place::own : Place::elsewhere;
-}
-
 ClientResponse::ClientResponse(ClientResponse&&) noexcept = default;
 ClientResponse& ClientResponse::operator=(ClientResponse&&) noexcept = default;
 ClientResponse::~ClientResponse() = default;

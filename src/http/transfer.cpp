@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "http/proxy.h"
 #include "os/error.h"
-#include "os/ip_address.h"
 
 namespace corvid::http {
 namespace {
