@@ -99,6 +99,7 @@ test('the talk is one stop for the keyboard, and words are found where nothing i
   await bench.answer('The needle lies here.' + '\n\nHay.'.repeat(200));
   await bench.begin('Where is it?');
   await see('The needle lies here.');
+  await see(/^Context \d/); // the page follows the agent
   for (const name of ['wren', 'crane']) {
     await bench.answer(`The ${name} sings.` + '\n\nIt sings.'.repeat(60));
     await say(name);
