@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { becomes, openWorkbench, programPath } from './workbench.mjs';
+import { becomes, hold, openWorkbench, programPath } from './workbench.mjs';
 
 test('what an extension of the engine asks is answered on the page, also after a reload', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'corvid-engine-'));
@@ -54,8 +54,14 @@ test('what an extension of the engine asks is answered on the page, also after a
   await page.getByRole('form', { name: 'All of it?' }).getByRole('button', { name: 'Yes' }).click();
   await page.getByText('/tidy up').waitFor({ state: 'detached' });
 
+  // What the page hears of who works may be older than what it knows.
+  let isFirst = true;
+  const asked = page.waitForRequest('**/api/agent/running');
+  const letGo = await hold(page, '**/api/agent/running', () => isFirst && !(isFirst = false));
+  await asked;
   await bench.say('Once more.');
   await see('I begin');
+  await letGo();
   await bench.say('And then?');
   await page.getByRole('group', { name: 'Waiting to be read' }).waitFor();
   writeFileSync(join(folder, 'end'), '');

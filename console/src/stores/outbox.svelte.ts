@@ -283,6 +283,10 @@ export class Outbox extends Draft {
   update(queue: Queue, known: readonly Entry[] = []): Sent[] {
     const before = textsOf(this.queue);
     this.queue = queue;
+    // Some went out before the page knew that the agent works.
+    const isQueued = (sent: Sent) => textsOf(queue).some((text) => isFrom(text, sent));
+    this.waiting = [...this.sending.filter(isQueued), ...this.waiting];
+    this.sending = this.sending.filter((sent) => !isQueued(sent));
     this.strike(textsOf(queue));
     return before.filter((text) => !textsOf(queue).includes(text)).map((text) => this.asSent(text, known));
   }
