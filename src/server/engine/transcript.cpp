@@ -25,11 +25,14 @@ bool may_be_entry_of(const Json& question, const Json& stored) {
   return !is_older && same_member(stored, question, "content");
 }
 
+uint64_t size_of(const std::string& file) {
+  const auto info = file_info(file);
+  return info ? info->size : 0;
+}
+
 }  // namespace
 
-EngineTranscript::EngineTranscript(const std::string& file) {
-  if (const auto info = file_info(file)) told_to_ = info->size;
-}
+EngineTranscript::EngineTranscript(const std::string& file) : told_to_(size_of(file)) {}
 
 void EngineTranscript::complete(const AgentPaths& paths, const SessionPlace& place, Json& event) {
   const Json* message = find_member(event, "message");
@@ -49,8 +52,13 @@ void EngineTranscript::complete(const AgentPaths& paths, const SessionPlace& pla
 std::optional<EngineTranscript::Question> EngineTranscript::next_question() {
   const auto now = Clock::now();
   if (searches_.empty() || now < next_look_) return std::nullopt;
+  const uint64_t told_to = told_to_, size = size_of(asked_in_);
   for (auto search = searches_.begin(); search != searches_.end(); ++search)
     if (auto id = find_entry(search->question)) {
+      if (search != searches_.begin() && size_of(asked_in_) != size) {
+        told_to_ = told_to;  // the entry of one before it may have come meanwhile
+        break;
+      }
       Question found{*std::move(id), std::move(search->question)};
       searches_.erase(search);
       return found;
