@@ -159,7 +159,8 @@ test('a password opens the page that was asked for, and again after a restart', 
   const refusal = { status: 429, headers: { 'retry-after': '1' }, json: { error: 'Too many attempts' } };
   await page.route('**/api/web-auth', (route) => route.fulfill(refusal), { times: 1 });
   await page.getByLabel('Password').fill('open sesame');
-  const isToldToWait = see('One moment…'); // it may be gone before a busy machine looks for it
+  // Watched from within: on a busy machine it is gone before the page can be asked twice.
+  const isToldToWait = page.waitForFunction(() => document.body.innerText.includes('One moment…'));
   await press('Log in');
   await isToldToWait;
   await page.getByRole('heading', { name: 'Password' }).waitFor();
