@@ -309,6 +309,7 @@ test('a long reply looks the same while it grows and when it is read again', asy
   assert.deepEqual(await look(), growing);
 
   // Whoever changes a message follows the new answer.
+  await see(/^Context \d/); // the page follows the agent again
   await bench.say('Is it short?', 'It is short.');
   const long = { more: `\n\n${prose('fifth')}\n\n${prose('sixth')}\n\nThat is all.` };
   await ask('/script', { parts: [{ say: 'It is long. '.repeat(9) }, { wait: 'begun' }, long] });
