@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { becomes, hold, openWorkbench, programPath } from './workbench.mjs';
+import { becomes, holdFirst, openWorkbench, programPath } from './workbench.mjs';
 
 test('what an extension of the engine asks is answered on the page, also after a reload', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'corvid-engine-'));
@@ -55,13 +55,11 @@ test('what an extension of the engine asks is answered on the page, also after a
   await page.getByText('/tidy up').waitFor({ state: 'detached' });
 
   // What the page hears of who works may be older than what it knows.
-  let isFirst = true;
-  const asked = page.waitForRequest('**/api/agent/running');
-  const letGo = await hold(page, '**/api/agent/running', () => isFirst && !(isFirst = false));
-  await asked;
+  const heard = await holdFirst(page, 'GET', '**/api/agent/running', { answer: true });
+  await heard.arrived;
   await bench.say('Once more.');
   await see('I begin');
-  await letGo();
+  await Promise.all([page.waitForResponse('**/api/agent/running'), heard.release()]);
   await bench.say('And then?');
   await page.getByRole('group', { name: 'Waiting to be read' }).waitFor();
   writeFileSync(join(folder, 'end'), '');

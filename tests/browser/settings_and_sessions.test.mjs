@@ -3,25 +3,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { becomes, openWorkbench, writeSession } from './workbench.mjs';
-
-/** Holds the first such request back, or its answer, until `release` is called. */
-async function holdFirst(page, method, path, { answer = false } = {}) {
-  let release;
-  let arrive;
-  const released = new Promise((resolve) => (release = resolve));
-  const arrived = new Promise((resolve) => (arrive = resolve));
-  let isFirst = true;
-  await page.route(path, async (route) => {
-    if (!isFirst || route.request().method() !== method) return route.fallback();
-    isFirst = false;
-    const response = answer ? await route.fetch() : undefined;
-    arrive();
-    await released;
-    await (response ? route.fulfill({ response }) : route.continue());
-  });
-  return { arrived, release };
-}
+import { becomes, holdFirst, openWorkbench, writeSession } from './workbench.mjs';
 
 /** From a conversation to the settings of what gives agents more abilities. */
 async function talkAndOpenServers({ page, begin }) {

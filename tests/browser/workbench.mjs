@@ -57,6 +57,24 @@ export async function hold(page, url, isMeant = () => true) {
   };
 }
 
+/** Holds the first such request back, or its answer, until `release` is called. */
+export async function holdFirst(page, method, path, { answer = false } = {}) {
+  let release;
+  let arrive;
+  const released = new Promise((resolve) => (release = resolve));
+  const arrived = new Promise((resolve) => (arrive = resolve));
+  let isFirst = true;
+  await page.route(path, async (route) => {
+    if (!isFirst || route.request().method() !== method) return route.fallback();
+    isFirst = false;
+    const response = answer ? await route.fetch() : undefined;
+    arrive();
+    await released;
+    await (response ? route.fulfill({ response }) : route.continue());
+  });
+  return { arrived, release };
+}
+
 /** Starts one of our programs and returns what it says where a line matches. */
 async function start(program, options, pattern, home, environment) {
   const child = spawn(programPath(program), options, {

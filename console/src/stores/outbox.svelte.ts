@@ -125,10 +125,11 @@ export class Outbox extends Draft {
 
   /** What shows nowhere else yet: it is on its way to an agent at work, or behind another one. */
   get next(): readonly Prompt[] {
-    const queued = textsOf(this.queue);
-    return this.sent.filter(
-      (prompt) => !this.sending.some((sent) => sent === prompt) && !queued.some((text) => isFrom(text, prompt)),
-    );
+    return this.sent.filter((prompt) => !this.sending.some((sent) => sent === prompt) && !this.isQueued(prompt));
+  }
+
+  private isQueued(prompt: Prompt): boolean {
+    return textsOf(this.queue).some((text) => isFrom(text, prompt));
   }
 
   /** Messages and choices reach the agent in the order in which they were made. */
@@ -211,10 +212,7 @@ export class Outbox extends Draft {
 
   /** Somebody looks at the conversation again, which has what was taken meanwhile and no longer waits. */
   catchUp(): void {
-    const queued = textsOf(this.queue);
-    const taken = [...this.sending, ...this.waiting].filter(
-      (sent) => sent.takenAt && !queued.some((text) => isFrom(text, sent)),
-    );
+    const taken = [...this.sending, ...this.waiting].filter((sent) => sent.takenAt && !this.isQueued(sent));
     for (const sent of taken) this.end(sent);
     if (taken.length > 0) void this.findForgotten(taken);
   }
@@ -284,9 +282,8 @@ export class Outbox extends Draft {
     const before = textsOf(this.queue);
     this.queue = queue;
     // Some went out before the page knew that the agent works.
-    const isQueued = (sent: Sent) => textsOf(queue).some((text) => isFrom(text, sent));
-    this.waiting = [...this.sending.filter(isQueued), ...this.waiting];
-    this.sending = this.sending.filter((sent) => !isQueued(sent));
+    this.waiting = [...this.sending.filter((sent) => this.isQueued(sent)), ...this.waiting];
+    this.sending = this.sending.filter((sent) => !this.isQueued(sent));
     this.strike(textsOf(queue));
     return before.filter((text) => !textsOf(queue).includes(text)).map((text) => this.asSent(text, known));
   }
