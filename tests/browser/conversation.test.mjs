@@ -13,7 +13,7 @@ test('an answer that streams and writes a file, then is steered, stopped, and re
   await ask('/script', [
     {
       parts: [
-        { say: 'A **note** with two lines' },
+        { say: '~~~\nls\n~~~\nA **note** with two lines' },
         { wait: 'half' },
         { more: ' follows.' },
         { call: 'write', arguments: { path: 'note.txt', content: 'first\nsecond\n' } },
@@ -23,7 +23,13 @@ test('an answer that streams and writes a file, then is steered, stopped, and re
   ]);
   await bench.begin('Write a note');
   await page.getByRole('article', { name: 'Agent' }).locator('strong', { hasText: 'note' }).waitFor();
+  // What has come can be clicked while more follows.
+  await page.locator('pre').getByRole('button', { name: 'Copy' }).hover();
+  await page.mouse.down();
   await ask('/open/half');
+  await see('with two lines follows.');
+  await page.mouse.up();
+  await see('Copied');
   await page.getByRole('group', { name: 'Write' }).getByText('2 lines').waitFor();
   await see('It is written.');
   assert.equal(readFileSync(join(bench.project, 'note.txt'), 'utf8'), 'first\nsecond\n');
