@@ -308,12 +308,12 @@ test('a long reply looks the same while it grows and when it is read again', asy
   assert.equal(growing.steps, 2);
   assert.match(growing.code, /^npm test\n```\ninner\n```\n(a line of the listing\n){200}$/);
   // What moves can be clicked: while an answer grows, it always does.
-  const isHit = page.evaluate(async () => {
+  const isHit = await page.evaluate(async () => {
     document.querySelector('[role=log]').parentElement.scrollBy(0, -20);
     for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
     return document.elementFromPoint(innerWidth / 2, innerHeight / 2).closest('article') !== null;
   });
-  assert.equal(await isHit, true);
+  assert.equal(isHit, true);
   await ask('/open/seen');
   await article.and(page.locator('[aria-busy=false]')).waitFor();
   assert.deepEqual(await look(), growing);

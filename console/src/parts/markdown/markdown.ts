@@ -48,9 +48,10 @@ DOMPurify.addHook('afterSanitizeAttributes', (node) => {
 const forbidden = ['style', 'form', 'input', 'button'];
 
 /** What was drawn lately: scrolling back and forth shows the same again. */
-const drawn = new Map<string, string>();
+const drawn = new Map<string, string[]>();
 
-export function toHtml(piece: Pick<Piece, 'text' | 'fence'>, isGrowing: boolean): string {
+/** One text for each of its blocks. */
+export function toHtml(piece: Pick<Piece, 'text' | 'fence'>, isGrowing: boolean): string[] {
   if (isGrowing) return draw(piece);
   const key = `${piece.fence}\n${piece.text}`;
   const html = drawn.get(key) ?? draw(piece);
@@ -60,12 +61,14 @@ export function toHtml(piece: Pick<Piece, 'text' | 'fence'>, isGrowing: boolean)
   return html;
 }
 
-function draw({ text, fence }: Pick<Piece, 'text' | 'fence'>): string {
-  return DOMPurify.sanitize(markdown.render(fence ? `${fence}\n${text}` : text), {
+function draw({ text, fence }: Pick<Piece, 'text' | 'fence'>): string[] {
+  const place = DOMPurify.sanitize(markdown.render(fence ? `${fence}\n${text}` : text), {
     USE_PROFILES: { html: true },
     FORBID_TAGS: [...forbidden, 'img'],
     FORBID_ATTR: ['style', 'id', 'name'],
+    RETURN_DOM: true,
   });
+  return [...(place?.children ?? [])].map(({ outerHTML }) => outerHTML);
 }
 
 /** What is read out of it: the words, without their marks. */
