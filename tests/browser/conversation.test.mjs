@@ -372,6 +372,8 @@ test('a summary shows on every page, ends with Stop, and is made of what is show
   await tab.keyboard.press('Enter');
   await tab.getByRole('log').getByText('It is heavy.').waitFor();
   await tab.getByRole('log').getByText('Which shape?').waitFor();
+  // What is read while the message is on its way can still be the branch that was summarised.
+  await becomes(() => tab.getByRole('button', { name: 'Previous' }).count(), 1);
   await tab.getByRole('button', { name: 'Previous' }).click();
   await tab.getByText('Earlier messages were summarised').waitFor();
   await tab.getByText('It is red.').waitFor();
