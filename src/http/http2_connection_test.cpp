@@ -222,12 +222,15 @@ TEST(Http2Connection, CutsOffWhoOpensAndCancels) {
   std::atomic<int> running = 0, most = 0;
   const auto server = serve([&](Request& request) {
     most = std::max<int>(most, ++running);
+    most.notify_all();
     request.gone.wait();
     --running;
     return text_response(200, "");
   });
   FrameClient client(*server);
-  for (uint32_t id = 1; id < 4000; id += 2)
+  client.send(frame(headers, both, 1, head("/")));
+  most.wait(0);  // on a busy machine all others may be cancelled before they run
+  for (uint32_t id = 3; id < 4000; id += 2)
     client.send(frame(headers, both, id, head("/")) + frame(reset, none, id, big_endian(8, 4)));
   std::string answer;
   while ((answer = client.read_answer()).starts_with("reset")) {

@@ -159,8 +159,14 @@ test('a password opens the page that was asked for, and again after a restart', 
   const refusal = { status: 429, headers: { 'retry-after': '1' }, json: { error: 'Too many attempts' } };
   await page.route('**/api/web-auth', (route) => route.fulfill(refusal), { times: 1 });
   await page.getByLabel('Password').fill('open sesame');
-  // Watched from within: on a busy machine it is gone before the page can be asked twice.
-  const isToldToWait = page.waitForFunction(() => document.body.innerText.includes('One moment…'));
+  // The page itself notes it: on a busy machine it is gone before anybody looks.
+  const isToldToWait = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const look = () => document.body.innerText.includes('One moment…') && resolve();
+        new MutationObserver(look).observe(document.body, { childList: true, subtree: true });
+      }),
+  );
   await press('Log in');
   await isToldToWait;
   await page.getByRole('heading', { name: 'Password' }).waitFor();
