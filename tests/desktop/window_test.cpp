@@ -1,8 +1,10 @@
 // The window program on a real desktop: what its parts decide is tested beside them.
 #include <gmock/gmock.h>
 
+#include <set>
+
+#include "base/guarded.h"
 #include "base/json.h"
-#include "base/queue.h"
 #include "base/text.h"
 #include "desktop/window_program.h"
 #include "http/client.h"
@@ -116,10 +118,10 @@ TEST(DesktopWindow, GivesPagesWhatBrowsersGiveThem) {
   WindowProgram program(
       {.server = "echo corvid: listening addr=127.0.0.1:$port; cat",
        .environment = {{"http_proxy", nowhere}, {"all_proxy", nowhere}, {"LANG", "zh_TW.UTF-8"}}});
-  Queue<std::string> said;
+  Guarded<std::set<std::string>> said;  // in any order, as each request comes on a connection of its own
   const auto server = http::Server::start(
       {.port = program.port(), .handle = [&](http::Request& request) {
-         if (request.path == "/say") said.push(request.query);
+         if (request.path == "/say") said.with([&](auto& all) { all.insert(request.query); });
          const bool is_file = request.path == "/file";
          return http::Response{
              .status = request.path == "/refused" ? 404 : 200,
@@ -127,8 +129,8 @@ TEST(DesktopWindow, GivesPagesWhatBrowsersGiveThem) {
              .body = request.path == "/api/health" ? R"({"name":"corvid","assets":{"files":1}})" : page};
        }});
   ASSERT_TRUE(server);
-  const auto hear = [&](std::string_view text) {
-    return comes_true([&] { return said.pop_for(1s) == text; });
+  const auto hear = [&](const std::string& text) {
+    return comes_true([&] { return said.with([&](const auto& all) { return all.contains(text); }); });
   };
   EXPECT_TRUE(hear("knows:undefinedzh-TW"));
   EXPECT_TRUE(hear("small"));
