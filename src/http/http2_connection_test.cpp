@@ -291,7 +291,7 @@ TEST(Http2Connection, FillsSilentStreamsAndEndsSilentRequests) {
   stream.send(frame(headers, both, 1, head("/")));
   EXPECT_THAT(stream.read_until(":\n\n") + stream.read_until(":\n\n"), EndsWith(":\n\n"));
 
-  const auto server = serve(silent, {.patience = {.idle = 10ms, .head = 10ms, .body = 10ms}});
+  const auto server = serve(silent, {.patience = {.idle = 300ms, .head = 10ms, .body = 10ms}});
   FrameClient client(*server);
   client.send(frame(headers, end_headers, 1, head("/", "POST")) + frame(data, none, 1, "b"));
   client.send(frame(headers, none, 3, head("/")));

@@ -193,13 +193,18 @@ TEST(WebSocket, SendsLongMessagesWhole) {
 }
 
 TEST(WebSocket, EndsWhenPingsStayUnanswered) {
+  WebSocket socket(std::make_shared<Recorder>(), 100);
+  EXPECT_TRUE(socket.ping());
+  socket.put(frame(0x8A, ""));
+  EXPECT_TRUE(socket.ping());
+  EXPECT_TRUE(socket.ping());
+  EXPECT_FALSE(socket.ping());
+
   const auto server = serve(std::make_shared<Recorder>(), {.ping = std::chrono::milliseconds(20)});
   RawClient client(server->port());
   client.send(upgrade);
   client.read_until("\r\n\r\n");
-  EXPECT_EQ(client.read(2), std::string("\x89\0", 2));
-  client.send(frame(0x8A, ""));
-  EXPECT_GE(client.read_to_end().size(), 4);
+  EXPECT_EQ(client.read_to_end(), std::string("\x89\0\x89\0", 4));
 }
 
 TEST(WebSocket, RefusesOtherRequests) {
