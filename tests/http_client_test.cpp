@@ -248,12 +248,23 @@ TEST(Client, LetsNobodyElsewhereNameThisMachine) {
   // The whole world, as a proxy sees it.
   const test::ModelServer world(
       {.status = 307, .headers = {{"Location", server.url()}, {"Connection", "close"}}, .steps = {""}});
+  const struct Reset {
+    ~Reset() {
+      set_process_http_proxy(std::nullopt);
+      unsetenv("no_proxy");
+    }
+  } reset;
   set_process_http_proxy(world.url());
-  const std::string url = "http://far.test/";
-  const auto followed = send({.url = url, .follow_redirects = true}, never);
-  set_process_http_proxy(std::nullopt);
-  EXPECT_EQ(error_of(followed), "far.test may not send requests to this machine");
-  EXPECT_EQ(world.request_count(), 1);
+  const std::string on_its_port = "http://far.test" + world.url("").substr(world.url("").rfind(':'));
+  for (const std::string& url : {std::string("http://far.test/"), on_its_port})
+    EXPECT_EQ(error_of(send({.url = url, .follow_redirects = true}, never)),
+              "far.test may not send requests to this machine");
+  EXPECT_EQ(world.request_count(), 2);
+
+  // It is asked without the proxy, which has the same port elsewhere.
+  set_process_http_proxy("http://proxy.test" + port);
+  setenv("no_proxy", "far.test", 1);
+  EXPECT_EQ(ask(far, "far.test"), "far.test may not send requests to this machine");
 }
 
 TEST(Client, LetsWhoeverIsAtThisMachinesAddressNameHisNeighbour) {

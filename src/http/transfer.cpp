@@ -159,10 +159,12 @@ Url Transfer::current_url() const {
 }
 
 /// Any name can have the address of this machine, so what counts is where the connection leads. Through a
-/// proxy only the name tells.
+/// proxy only the name tells. A server on the proxy's port may be one that is asked without it.
 bool Transfer::may_ask(const std::string& ip, std::string_view own_ip, int port) {
   const Url url = current_url();
-  const bool by_proxy = proxy_ && proxy_->port == std::to_string(port);
+  const std::string wanted_port = !url.port.empty() ? url.port : url.scheme == "https" ? "443" : "80";
+  const bool by_proxy =
+      proxy_ && proxy_->port == std::to_string(port) && (proxy_->port != wanted_port || is_loopback(*proxy_));
   peer_ = {.host = url.host, .address = by_proxy ? url.host : ip.contains(':') ? "[" + ip + "]" : ip};
   peer_.is_own = !by_proxy && ip == own_ip;
   return !named_by_ || named_by_->address == peer_.address || named_by_->place() <= peer_.place();
