@@ -52,8 +52,8 @@ for line in sys.stdin:
         say({"id": number, "method": "roots/list"})
         assert json.loads(sys.stdin.readline())["error"]["code"] == -32601
         say({"id": number, "result": {"serverInfo": {"name": habit}}})
-    elif method == "tools/list" and habit == "has no tools":
-        say({"id": number, "error": {"code": -32601, "message": "Method not found"}})
+    elif method == "tools/list" and habit in ("has no tools", "is confused"):
+        say({"id": number, "error": {"code": -32601 if habit == "has no tools" else -32603, "message": "No list"}})
     elif method == "tools/list":
         page = message["params"].get("cursor")
         if not page:
@@ -112,7 +112,7 @@ class McpTest : public AgentsTest {
 };
 
 TEST_F(McpTest, ABadServerCostsItsOwnTools) {
-  have_servers({"babbles", "crashes", "has no tools"});
+  have_servers({"babbles", "crashes", "has no tools", "is confused"});
   const auto agent = backend();
   EXPECT_FALSE(exists(folder / "ids"));
   const std::string answer = call("mcp__babbles__say_it", R"({"text": "two", "times": 1})");
@@ -124,10 +124,10 @@ TEST_F(McpTest, ABadServerCostsItsOwnTools) {
               HasSubstr("[The answer has 500004 bytes. Only its first 262144 are shown.]"));
   // Whoever looks now is told why there are no tools of it, also when it has crashed since.
   const auto standing = [&] { return write_json(sessions.events("s")->subscribe().ongoing.list().at(0)); };
-  EXPECT_THAT(standing(), HasSubstr(R"("connecting":[],"failed":["crashes"])"));
+  EXPECT_THAT(standing(), HasSubstr(R"("connecting":[],"failed":["crashes","is confused"])"));
   EXPECT_THAT(call("mcp__babbles__say_it", R"({"die": 1})"),
               HasSubstr("MCP server closed its stdout\\nxxxx"));
-  EXPECT_THAT(standing(), HasSubstr(R"("failed":["babbles","crashes"])"));
+  EXPECT_THAT(standing(), HasSubstr(R"("failed":["babbles","crashes","is confused"])"));
 }
 
 TEST_F(McpTest, TheModelReadsWhatAServerReturns) {
@@ -206,6 +206,8 @@ TEST_F(McpTest, TheTestTellsWhatAConversationWillFind) {
                    {"env", {{"KEY", "a-secret"}}}})
                 .at("error"),
             "MCP server exited before answering\nNo key but ***");
+  EXPECT_EQ(probe({{"command", "python3"}, {"args", {folder / "server.py", "is confused"}}}).at("error"),
+            R"({"code":-32603,"message":"No list"})");
   EXPECT_THAT(std::string(probe({{"command", "no-such-program"}}).at("error").get_string()),
               StartsWith("could not start the server: "));
   EXPECT_EQ(probe(JsonObject()).at("error"), "MCP server has no command");
@@ -277,18 +279,25 @@ TEST_F(McpTest, ALoginOutlivesItsFirstToken) {
                                     {"registration_endpoint", host + "/register"}})}};
     if (request.target == "/register") return {.status = 201, .steps = {R"({"client_id": "c"})"}};
     if (request.target != "/token") return {.status = 404, .steps = {""}};
-    if (request.body.contains("grant_type=refresh_token&refresh_token=r&client_id=c"))
+    if (request.body.contains("grant_type=refresh_token&refresh_token=r&client_id=c&resource=http"))
       return {.steps = {R"({"access_token": "second", "expires_in": 9223372036854775807})"}};
     if (request.body.contains("&code=the+code&"))
       return {.steps = {R"({"access_token": "first", "refresh_token": "r", "expires_in": 1})"}};
     return {.status = 400, .steps = {R"({ "error": "invalid_grant" })"}};
   });
+  bool is_out_of_order = false;  // for whoever has no token
   const ModelServer server([&](const RecordedRequest& request) -> Reply {
     if (request.target == "/.well-known/oauth-protected-resource")
-      return {.steps = {
-                  write_json({{"authorization_servers", {login.url()}}, {"scopes_supported", {"a", "b"}}})}};
+      return {.steps = {write_json({{"resource", "http://" + std::string(request.header("host"))},
+                                    {"authorization_servers", {login.url()}},
+                                    {"scopes_supported", {"a", "b"}}})}};
     if (request.target != "/mcp") return {.status = 404, .steps = {""}};
-    if (request.header("authorization") != "Bearer second") return {.status = 401, .steps = {""}};
+    if (request.header("authorization").empty() && is_out_of_order) return {.status = 503, .steps = {""}};
+    if (request.header("authorization") != "Bearer second")
+      return {.status = 401,
+              .headers = {{"WWW-Authenticate",
+                           "Bearer resource_metadata=\"/.well-known/oauth-protected-resource\""}},
+              .steps = {""}};
     return {.steps = {R"({"result": {"tools": [{"name": "t"}]}})"}};
   });
   const Json entry{{"url", server.url("/mcp")}};
@@ -307,7 +316,7 @@ TEST_F(McpTest, ALoginOutlivesItsFirstToken) {
   EXPECT_THAT(
       url,
       StartsWith(login.url("/login?x=1&response_type=code&client_id=c&redirect_uri=http%3A%2F%2Fr%2F&")));
-  EXPECT_THAT(url, testing::EndsWith("&code_challenge_method=S256&scope=a+b"));
+  EXPECT_THAT(url, HasSubstr("&code_challenge_method=S256&scope=a+b&resource=http"));
   const auto paste = [&](const std::string& text) {
     return sign_ins.complete(paths, id, text, CancelToken::none());
   };
@@ -316,12 +325,14 @@ TEST_F(McpTest, ALoginOutlivesItsFirstToken) {
             R"(token exchange HTTP 400 Bad Request: {"error":"invalid_grant"})");
   EXPECT_EQ(paste("the code#and more").value().at("phase"), "done");
 
+  is_out_of_order = true;
   EXPECT_THAT(state(), HasSubstr("connected"));
   const Json stored = parse_json(read_file(paths.agent_dir + "/mcp-auth.json").value()).value();
   const Json& kept = stored.at("mcp__a_b|" + server.url("/mcp"));
   EXPECT_EQ(write_json(kept.at("tokens")),
             R"({"access_token":"second","expires_in":9223372036854775807,"refresh_token":"r"})");
   EXPECT_GT(kept.at("tokensExpireAt").as_int64(), now_ms());
+  is_out_of_order = false;
   ASSERT_TRUE(forget_mcp_login(paths, "a-b", server.url("/mcp")));
   EXPECT_THAT(state(), HasSubstr("HTTP 401 Unauthorized"));
 }

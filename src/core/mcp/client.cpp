@@ -21,6 +21,7 @@ constexpr std::chrono::milliseconds last_moment{500};
 constexpr std::chrono::milliseconds grace{1000};
 constexpr int most_pages = 100;
 constexpr int most_redirects = 10;
+constexpr int no_such_method = -32601;  // as JSON-RPC numbers errors
 
 /// What a server asks of us; nothing when it only tells something. We are no more than there.
 std::optional<Json> answer_to(const Json& message) {
@@ -28,9 +29,10 @@ std::optional<Json> answer_to(const Json& message) {
   const auto method = string_member(message, "method");
   if (!id || !method) return std::nullopt;
   if (method == "ping") return JsonObject{{"jsonrpc", "2.0"}, {"id", *id}, {"result", JsonObject()}};
-  return JsonObject{{"jsonrpc", "2.0"},
-                    {"id", *id},
-                    {"error", {{"code", -32601}, {"message", fmt::format("Method not found: {}", *method)}}}};
+  return JsonObject{
+      {"jsonrpc", "2.0"},
+      {"id", *id},
+      {"error", {{"code", no_such_method}, {"message", fmt::format("Method not found: {}", *method)}}}};
 }
 
 bool answers(const Json& message, const Json& question) {
@@ -41,7 +43,8 @@ bool answers(const Json& message, const Json& question) {
 Result<Json> result_of(const std::optional<Json>& answer) {
   if (!answer) return nullptr;
   if (const Json* error = find_member(*answer, "error"))
-    return fail(ErrorKind::not_supported, "{}", write_json(*error));
+    return fail(number_member(*error, "code") == no_such_method ? ErrorKind::not_supported : ErrorKind::other,
+                "{}", write_json(*error));
   return member_or_null(*answer, "result");
 }
 

@@ -18,7 +18,7 @@ std::string auth_path(const AgentPaths& paths) {
   return join_path(paths.agent_dir, "mcp-auth.json");
 }
 
-// Where each login's tokens are renewed. Other programs write whole logins into the file above.
+// Where each login's tokens are renewed, and what for. Other programs write whole logins into the file above.
 std::string origins_path(const AgentPaths& paths) {
   return join_path(paths.agent_dir, "mcp-token-origins.json");
 }
@@ -50,7 +50,9 @@ bool has_run_out(const Json& login) {
 // Another program may have signed in anew meanwhile, as another client: then this is a new login.
 Json origin_record(const oauth::TokenServer& from) {
   const auto endpoint = http::parse_url(from.endpoint);
-  return {{"client_id", from.client.id}, {"origin", endpoint ? endpoint->origin() : ""}};
+  return {{"client_id", from.client.id},
+          {"origin", endpoint ? endpoint->origin() : ""},
+          {"resource", from.resource}};
 }
 
 Result<> store_origin(const AgentPaths& paths, const std::string& member, const oauth::TokenServer& from) {
@@ -62,14 +64,20 @@ Result<> store_origin(const AgentPaths& paths, const std::string& member, const 
 }
 
 // A server may name any place for this. One that names another than at the sign-in would get a token, and a
-// client's secret, that belong to somebody else.
-Result<> check_origin(const AgentPaths& paths, const std::string& member, const oauth::TokenServer& from) {
+// client's secret, that belong to somebody else. What the tokens are for stays as well: a server doesn't say
+// it while it is out of order.
+Result<> keep_to_sign_in(const AgentPaths& paths, const std::string& member, oauth::TokenServer& from) {
   const auto file = read_json_object_file(origins_path(paths));
   const Json known = file ? member_or_null(*file, member) : Json(), now = origin_record(from);
-  if (known == now) return {};
   if (member_or_null(known, "client_id") != now.at("client_id")) return store_origin(paths, member, from);
-  return fail("the server names another place for it than at the sign-in: {}",
-              write_json(member_or_null(now, "origin")));
+  if (member_or_null(known, "origin") != now.at("origin"))
+    return fail("the server names another place for it than at the sign-in: {}",
+                write_json(now.at("origin")));
+  if (auto resource = text_member(known, "resource"); resource && !resource->empty())
+    from.resource = *std::move(resource);
+  else if (!from.resource.empty())
+    return store_origin(paths, member, from);
+  return {};
 }
 
 // The answer takes the place of the old tokens. The old refresh token stays if it brings none.
@@ -78,10 +86,10 @@ Result<Json> renew(const AgentPaths& paths, const std::string& member, const Jso
   const auto refresh_token = text_member(member_or_null(login, "tokens"), "refresh_token");
   if (!refresh_token) return fail("there is no refresh token");
   const Json& client = member_or_null(login, "clientInformation");
-  const oauth::TokenServer server = oauth::token_server(
+  oauth::TokenServer server = oauth::token_server(
       TRY(find_mcp_login(url, cancel)),
       {text_member(client, "client_id").value_or(""), text_member(client, "client_secret")});
-  TRY(check_origin(paths, member, server));
+  TRY(keep_to_sign_in(paths, member, server));
   Json tokens = TRY(oauth::renew_token(server, *refresh_token, cancel)).answer;
   tokens.get_object().emplace("refresh_token", *refresh_token);
   return tokens;
