@@ -48,7 +48,8 @@ void end_children(const std::map<pid_t, Child>& children) {
   for (auto& [grace, tree] : trees)
     if (grace.count() > 0) tree.ask_to_end();
   for (auto& [grace, tree] : trees) {
-    tree.wait_until(start + grace);
+    auto until = start + grace;
+    for (tree.wait_until(until); tree.is_held_up(grace); tree.wait_until(until)) until = Clock::now() + grace;
     tree.kill();
   }
 }

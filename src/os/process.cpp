@@ -172,6 +172,10 @@ void ChildProcess::Impl::handle_exit() {
 // Of the program itself; the reading after its exit just stops.
 void ChildProcess::Impl::handle_time() {
   if (killed_) return leave_behind();
+  if (stopped_ && tree_.is_held_up(options_.grace)) {
+    until_ = Clock::now() + options_.grace;
+    return;
+  }
   if (stopped_) return kill_all();
   stop({fmt::format("command timed out after {}", format_duration(*options_.timeout)), ErrorKind::timed_out});
 }

@@ -26,6 +26,7 @@ struct Process {
   pid_t front = 0;                    // the group in front, in its terminal
   unsigned long long start_time = 0;  // tells it from a later process of the same id
   char state = 0;
+  unsigned long user_time = 0, system_time = 0;  // in ticks, of which a second has a hundred
   auto operator<=>(const Process&) const = default;
 };
 
@@ -39,9 +40,9 @@ std::optional<Process> read_process(pid_t id) {
   const char* fields = std::strrchr(text, ')');
   Process process{.id = id};
   if (fields == nullptr ||
-      std::sscanf(fields, ") %c %d %d %d %*s %d %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %llu",
+      std::sscanf(fields, ") %c %d %d %d %*s %d %*s %*s %*s %*s %*s %lu %lu %*s %*s %*s %*s %*s %*s %llu",
                   &process.state, &process.parent, &process.group, &process.session, &process.front,
-                  &process.start_time) != 6 ||
+                  &process.user_time, &process.system_time, &process.start_time) != 8 ||
       process.session <= 0)
     return std::nullopt;
   return process;
@@ -117,6 +118,10 @@ bool signal_listed(const Process& process, int signal) {
   return poll(&end, 1, 0) == 1;  // nobody has reaped it yet
 }
 
+std::chrono::milliseconds processor_time(const Process& process) {
+  return std::chrono::milliseconds(10 * (process.user_time + process.system_time));
+}
+
 void wait_for_end(const Descriptor& process, std::chrono::steady_clock::time_point until) {
   Poller poller;
   poller.watch(process.get(), true, false);
@@ -171,7 +176,10 @@ void kill_children(std::string_view name) {
 
 void ProcessTree::ask_to_end() {
   const bool in_terminal = others_ == EndsWith::terminal;
-  if (const auto shell = in_terminal ? read_process(root_) : std::nullopt) front_ = shell->front;
+  if (const auto shell = in_terminal ? read_process(root_) : std::nullopt) {
+    front_ = shell->front;
+    asked_at_ = processor_time(*shell);
+  }
   known_.clear();
   for (const Process& process :
        in_terminal ? processes_in_terminal(root_, front_) : processes_below(root_, {}))
@@ -189,6 +197,11 @@ void ProcessTree::wait_until(std::chrono::steady_clock::time_point until) const 
     if (!now || now->session != root_ || now->state == 'Z') continue;
     if (const Descriptor process = open_listed(id, start_time)) wait_for_end(process, until);
   }
+}
+
+bool ProcessTree::is_held_up(std::chrono::milliseconds time) const {
+  const auto shell = others_ == EndsWith::terminal ? read_process(root_) : std::nullopt;
+  return shell && shell->state == 'R' && processor_time(*shell) - asked_at_ < time;
 }
 
 bool ProcessTree::kill() {

@@ -45,6 +45,9 @@ class ProcessTree {
   void ask_to_end();
   /// Until those of the root's own session have ended who were remembered. Nobody has asked the others.
   void wait_until(std::chrono::steady_clock::time_point until) const;
+  /// Whether a terminal's shell wants to run, and has had less processor time than this since it was asked.
+  /// Only it knows which of its jobs are to end with it.
+  bool is_held_up(std::chrono::milliseconds time) const;
   /// False when programs of other users are left, which can't be ended. Only for them it takes half a second.
   bool kill();
 
@@ -52,6 +55,7 @@ class ProcessTree {
   pid_t root_;
   EndsWith others_;
   pid_t front_ = 0;                                          // the terminal's group in front
+  std::chrono::milliseconds asked_at_{0};                    // the shell's processor time until then
   std::vector<std::pair<pid_t, unsigned long long>> known_;  // with their start times
 };
 

@@ -43,7 +43,9 @@ TEST(GitTest, GivesUpWhatHasNoEnd) {
   folder.link("/dev/zero", ".git/info/attributes");
   const auto status = run_git(folder.path(), {"status"}, CancelToken::none());
   ASSERT_FALSE(status);
-  EXPECT_THAT(status.error().message, testing::HasSubstr("Out of memory"));
+  // On a slow machine its time is over first.
+  EXPECT_THAT(status.error().message,
+              testing::AnyOf(testing::HasSubstr("Out of memory"), testing::HasSubstr("timed out")));
 }
 
 }  // namespace

@@ -43,7 +43,8 @@ class Terminal {
   static constexpr size_t waiting_input = 4 << 20;
 
   static Result<std::unique_ptr<Terminal>> start(const std::string& folder, TerminalSize size);
-  /// Closes it, and returns when all that ran in it has gone: after a second at most.
+  /// Closes it, and returns when all that ran in it has gone: after a second at most, unless others keep all
+  /// processors busy.
   ~Terminal();
 
   const std::string& folder() const { return folder_; }
