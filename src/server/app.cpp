@@ -63,13 +63,28 @@ http::Response App::handle(http::Request& request) const {
   return response;
 }
 
+http::Response App::answer(const Route& route, http::Request& request) const {
+  const auto work = [&]() -> http::Response {
+    if (route.waits != Waits::never) TRY_OR_ANSWER(expect_project_disk(request));
+    return route.handle(state_, request);
+  };
+  const std::string_view name = request.headers.get("Idempotency-Key");
+  // Everybody may ask for public paths: what one of them has been given is no other's.
+  if (name.empty() || route.method == "GET" || is_public_path(request.path)) return work();
+  return state_.first_answers.get(
+      fmt::format("{} {}?{} {}", request.method, request.path, request.query, name),
+      [&](const CancelToken& gone) {
+        request.gone = gone;
+        return work();
+      },
+      request.gone);
+}
+
 http::Response App::dispatch(http::Request& request) const {
   auto match = router_.match(request.method, request.path);
   if (match.row) {
-    const Route& route = routes_[*match.row];
-    if (route.waits != Waits::never) TRY_OR_ANSWER(expect_project_disk(request));
     request.parameters = std::move(match.parameters);
-    return route.handle(state_, request);
+    return answer(routes_[*match.row], request);
   }
   if (!match.allowed_methods.empty()) {
     http::Response response = json_error_response(405, "Method not allowed");

@@ -27,6 +27,7 @@ class App {
 
  private:
   http::Response dispatch(http::Request& request) const;
+  http::Response answer(const Route& route, http::Request& request) const;
 
   AppState& state_;
   std::vector<Route> routes_;

@@ -13,9 +13,12 @@ struct AppTest : testing::Test {
     state.sessions = std::make_unique<LiveSessions>(state.paths, state.workspace_roots, EngineWorkers());
     state.subagents = std::make_unique<Subagents>(*state.sessions);
   }
-  http::Response ask(std::string method, std::string path, http::Headers headers = {}) {
-    http::Request request{
-        .method = std::move(method), .path = std::move(path), .headers = std::move(headers)};
+  http::Response ask(std::string method, std::string path, http::Headers headers = {},
+                     std::string body = {}) {
+    http::Request request{.method = std::move(method),
+                          .path = std::move(path),
+                          .headers = std::move(headers),
+                          .body = std::move(body)};
     return app.handle(request);
   }
   static std::string text(const http::Response& response) {
@@ -78,6 +81,19 @@ TEST_F(AppTest, SendsTheConsoleCompressed) {
   EXPECT_EQ(compressed.headers.get("Content-Encoding"), "gzip");
   EXPECT_EQ(compressed.headers.get("Vary"), "accept-encoding");
   EXPECT_EQ(text(compressed).substr(0, 2), "\x1f\x8b");
+}
+
+TEST_F(AppTest, DoesOnceWhatHasAName) {
+  state.password = "right";
+  const auto post = [&](const char* path, const char* name, const char* body) {
+    return ask("POST", path, {{"Content-Type", "application/json"}, {"Idempotency-Key", name}}, body).status;
+  };
+  EXPECT_EQ(post("/api/cwd/validate", "a", R"({"cwd":"/"})"), 200);
+  EXPECT_EQ(post("/api/cwd/validate", "a", R"({"cwd":"/missing"})"), 200);
+  EXPECT_EQ(post("/api/cwd/validate", "b", R"({"cwd":"/missing"})"), 400);
+  // The login's answer is for those alone who know the password.
+  EXPECT_EQ(post("/api/web-auth", "a", R"({"password":"right"})"), 200);
+  EXPECT_EQ(post("/api/web-auth", "a", R"({"password":"wrong"})"), 401);
 }
 
 }  // namespace

@@ -1,7 +1,7 @@
 // Lines break, and then browsers and pages ask again for what may have been done already.
 #pragma once
 
-#include <chrono>
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -12,20 +12,43 @@
 
 namespace corvid::server {
 
-/// Does once what has an id. Whoever asks for it again within ten minutes gets the first answer, also when
-/// that is still to come.
+/// Does once what has a name. Whoever asks for it again gets the first answer, also when that is still to
+/// come. It is known for ten minutes, as long as there is room for it; the newest always is.
 class FirstAnswers {
  public:
-  http::Response get(const std::string& id, const std::function<http::Response()>& work,
-                     const CancelToken& cancel);
+  /// Does what is asked for. Its token takes the place of the request's own.
+  using Work = std::function<http::Response(const CancelToken& gone)>;
+
+  /// `end` fires when the program ends.
+  explicit FirstAnswers(CancelToken end, size_t room = 8 << 20) : end_(std::move(end)), room_(room) {}
+
+  /// Whose line has broken may ask again: the work goes on without them for a while.
+  http::Response get(const std::string& name, const Work& work, const CancelToken& gone);
 
  private:
   struct Answer {
     http::Response response{.status = 500};
     CancelToken is_there;
-    std::chrono::steady_clock::time_point begun = std::chrono::steady_clock::now();
+    bool is_lost = false;          // it must be found anew
+    std::atomic<int> waiting = 0;  // those who have asked again
   };
-  Guarded<std::map<std::string, std::shared_ptr<Answer>>> answers_;
+  struct Ended {
+    std::string name;
+    size_t size;
+    std::chrono::steady_clock::time_point at;
+  };
+  struct Known {
+    std::map<std::string, std::shared_ptr<Answer>> answers;
+    std::deque<Ended> ended;  // the oldest first
+    size_t size = 0;
+  };
+
+  http::Response work_out(const std::string& name, Answer& answer, const Work& work, const CancelToken& gone);
+  void end(const std::string& name, Answer& answer, size_t size);
+
+  const CancelToken end_;
+  const size_t room_;
+  Guarded<Known> known_;
 };
 
 }  // namespace corvid::server

@@ -73,7 +73,6 @@ struct AppState {
   Guarded<LoginThrottle> header_throttle{19};  // for Basic credentials, which programs may have wrong a while
   Guarded<CancelToken> login_end;  // fires for streams that the cookie has opened, and is replaced
   Guarded<std::set<std::string>> refusals_told;  // hosts and origins
-  FirstAnswers first_answers;                    // to commands that pages give an id
   std::chrono::steady_clock::time_point started_at;
   AllowedRoots workspace_roots;
   SessionIndex session_index{paths};
@@ -93,6 +92,7 @@ struct AppState {
   std::unique_ptr<StreamHub> streams;
   StreamSubscriberRegistry stream_subscribers;
   LastingChanges lasting_changes;
+  FirstAnswers first_answers{lasting_changes.end};  // to changes that pages give a name
   McpSignIns mcp_sign_ins;
   TerminalRegistry terminals;
   Guarded<DesktopPages> desktop_pages;

@@ -135,6 +135,39 @@ test('a message counts once, wherever the line breaks on its way', async (t) => 
   assert.deepEqual(bench.faults, []);
 });
 
+test('what somebody does counts once, wherever the line breaks', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask, see, say, press, message } = bench;
+  /** The answer to such a request is lost. */
+  const loseAnswer = async (path, isMeant = () => true) => {
+    let isFirst = true;
+    await page.route(path, async (route) => {
+      if (!isFirst || route.request().method() === 'GET' || !isMeant(route.request())) return route.fallback();
+      isFirst = false;
+      await route.fetch();
+      await route.abort();
+    });
+  };
+  await bench.begin('wren', 'The wren sings.');
+  const original = page.url();
+  await loseAnswer('**/fork');
+  await press('Actions');
+  await press('Fork');
+  await page.waitForURL((url) => url.href !== original);
+  await becomes(() => page.getByRole('navigation', { name: 'Sessions' }).locator('a[href^="/sessions"]').count(), 2);
+
+  await ask('/script', { parts: [{ say: 'This takes long. '.repeat(9) }, { silence: true }] });
+  await say('How long is it?');
+  await see('This takes long.');
+  await say('Use metres');
+  await page.getByRole('group', { name: 'Waiting to be read' }).getByText('Use metres').waitFor();
+  await loseAnswer('**/api/agent/*', (request) => isCommand(request, 'clear_queue'));
+  await press('Take back');
+  await becomes(() => message.inputValue(), 'Use metres');
+  assert.deepEqual(bench.faults, []);
+});
+
 test('the same words count again, also when the line breaks', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);

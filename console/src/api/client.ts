@@ -54,6 +54,11 @@ const ownTexts = {
     'corvid 前面的服务器拒绝了此请求（{0}）',
     'corvid 前面的伺服器拒絕了此要求（{0}）',
   ],
+  unknown: [
+    'The connection was lost for too long to know whether this was done. Look before you do it again.',
+    '连接中断太久，无法得知此操作是否已完成。请先查看，再重试。',
+    '連線中斷太久，無法得知此操作是否已完成。請先查看，再重試。',
+  ],
 } as const;
 
 export class ApiError extends Error {
@@ -67,12 +72,15 @@ export class ApiError extends Error {
   }
 }
 
+/** What stands before the server can't reach it. */
+class Unreached extends ApiError {}
+
 /** The server may have heard what was asked, or not. */
 class Unanswered extends Error {}
 
-export const isUnanswered = (error: unknown) =>
-  // So says what stands before the server when it can't be reached.
-  error instanceof Unanswered || (error instanceof ApiError && error.status > 501);
+export const isUnanswered = (error: unknown) => error instanceof Unanswered || error instanceof Unreached;
+
+const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
 
 /** Asks until there is an answer. */
 export async function insist<T>(ask: () => Promise<T>): Promise<T> {
@@ -82,7 +90,7 @@ export async function insist<T>(ask: () => Promise<T>): Promise<T> {
     } catch (error) {
       if (!isUnanswered(error)) throw error;
     }
-    await new Promise((resolve) => setTimeout(resolve, 1000));
+    await pause(1000);
   }
 }
 
@@ -129,36 +137,71 @@ function parsed(text: string): unknown {
   }
 }
 
+/** For `catch`, when the line has broken. */
+const lose = (signal?: AbortSignal | null) => (error: unknown) => {
+  if (signal?.aborted) throw error;
+  reach.isLost = true;
+  throw new Unanswered(t('unreachable'));
+};
+
 async function reached(path: string, options: RequestInit): Promise<Response> {
-  const response = await fetch(path, options).catch((error: unknown) => {
-    if (options.signal?.aborted) throw error;
-    reach.isLost = true;
-    throw new Unanswered(t('unreachable'));
-  });
+  const response = await fetch(path, options).catch(lose(options.signal));
   reach.isLost = false;
   return response;
 }
 
-async function request<T>(
+async function requestOnce<T>(
   method: string,
   path: string,
   body?: unknown,
-  signal?: AbortSignal,
-  headers: Record<string, string> = {},
+  { signal, name }: { signal?: AbortSignal; name?: string } = {},
 ): Promise<T> {
-  const json = { headers: { 'Content-Type': 'application/json', ...headers }, body: JSON.stringify(body) };
+  const isForm = body instanceof FormData;
   const response = await reached(path, {
     method,
     signal,
-    ...(body === undefined ? {} : body instanceof FormData ? { body } : json),
+    headers: {
+      ...(name && { 'Idempotency-Key': name }),
+      ...(body !== undefined && !isForm && { 'Content-Type': 'application/json' }),
+    },
+    body: isForm ? body : JSON.stringify(body),
   });
-  const text = await response.text();
+  const text = await response.text().catch(lose(signal));
   const answer = parsed(text);
   if (response.ok && answer !== undefined) return answer as T;
   if (response.status === 401 && location.pathname !== '/login') {
     location.assign('/login?next=' + encodeURIComponent(location.pathname + location.search + location.hash));
   }
   throw await refusal(response, text, answer);
+}
+
+/** How long the server knows what it has done, in milliseconds. */
+const memory = 600_000;
+
+let back: ReturnType<typeof api.isThere> | null = null;
+/** Settled when the server answers. All who wait for it ask together. */
+const isBack = () => (back ??= insist(api.isThere).finally(() => (back = null)));
+
+/**
+ * Changes are asked for until there is an answer. Each has a name, under which the server does it once: browsers, too,
+ * ask again when a line breaks.
+ */
+async function request<T>(method: string, path: string, body?: unknown): Promise<T> {
+  if (method === 'GET') return requestOnce(method, path);
+  // What isn't sent before the server is back can't have been done by the one before it.
+  if (reach.isLost) await isBack();
+  const name = newId();
+  const begun = Date.now();
+  for (let wait = 0; ; wait = 1000) {
+    try {
+      return await requestOnce(method, path, body, { name });
+    } catch (error) {
+      if (!isUnanswered(error)) throw error;
+    }
+    await pause(wait);
+    const { uptimeMs } = await isBack();
+    if (Date.now() - Math.min(uptimeMs, memory) > begun) throw new Unanswered(t(ownTexts.unknown));
+  }
 }
 
 /** corvid refuses in JSON, and in plain text what it can't read. Anything else comes from a proxy before it. */
@@ -168,7 +211,8 @@ async function refusal({ status, headers }: Response, text: string, answer: unkn
     typeof error === 'string'
       ? await import('./refusals').then(({ inOwnWords }) => inOwnWords(error)).catch(() => error)
       : headers.get('Content-Type')?.startsWith('text/plain') && text;
-  return new ApiError(told || t(ownTexts.refusedBefore, String(status)), status, retryAfterMs);
+  const Kind = status > 501 && typeof error !== 'string' ? Unreached : ApiError;
+  return new Kind(told || t(ownTexts.refusedBefore, String(status)), status, retryAfterMs);
 }
 
 /** For what the browser itself asks for: it would show a refusal in place of the page. */
@@ -192,7 +236,7 @@ export async function download(address: string): Promise<void> {
 }
 
 /** A question that may be dropped before its answer: then the server stops looking. */
-const ask = <T>(path: string, signal: AbortSignal) => request<T>('GET', path, undefined, signal);
+const ask = <T>(path: string, signal: AbortSignal) => requestOnce<T>('GET', path, undefined, { signal });
 
 /** Up to an entry, or all of a session whose own folder is gone into another one. */
 export type ForkOptions = { entryId?: string } | { cwd: string };
@@ -220,8 +264,9 @@ export const api = {
     request<{ path: string }>('POST', '/api/cwd/browse', { path, name }).then((answer) => answer.path),
   validateFolder: (cwd: string) => request<{ cwd: string; projectRoot: string }>('POST', '/api/cwd/validate', { cwd }),
 
-  login: (password: string) => request<unknown>('POST', '/api/web-auth', { password }),
-  logout: () => request<unknown>('DELETE', '/api/web-auth'),
+  // Whoever isn't logged in can't ask whether the server is there, and nothing of theirs is kept.
+  login: (password: string) => insist(() => requestOnce<unknown>('POST', '/api/web-auth', { password })),
+  logout: () => insist(() => requestOnce<unknown>('DELETE', '/api/web-auth')),
   access: () => request<Access>('GET', '/api/web-auth'),
   /** Leads to the login if need be. */
   isThere: () => request<{ uptimeMs: number }>('GET', '/api/health'),
@@ -230,12 +275,15 @@ export const api = {
     request<NewSession>('POST', '/api/agent/new', { ...body, type: 'ensure_session' }),
   backend: (id: string) =>
     request<{ backend: Backend }>('GET', `${agent(id)}?systemPrompt=0`).then((answer) => answer.backend),
-  renewLease: (id: string) => request<unknown>('POST', `${agent(id)}/lease`),
-  /** What has a name of its own is done once, however often it is asked for. */
-  command: <T>(id: string, command: { type: string; [key: string]: unknown }, name = '') =>
-    request<{ data: T }>('POST', agent(id), command, undefined, name ? { 'Idempotency-Key': name } : {}).then(
-      (answer) => answer.data,
-    ),
+  renewLease: (id: string) => requestOnce<unknown>('POST', `${agent(id)}/lease`),
+  command: async <T>(id: string, command: { type: string; [key: string]: unknown }): Promise<T> => {
+    const ask = command.type.startsWith('get_') ? requestOnce : request;
+    const answer = ask<{ data: T }>('POST', agent(id), command).catch((error: unknown) => {
+      // Pages read a conversation anew when the server is back: they show what has become of it.
+      throw isUnanswered(error) ? new Unanswered(t('unreachable')) : error;
+    });
+    return (await answer).data;
+  },
 
   /** An address, for a download. */
   wholeOutput: (id: string, path: string) => `${agent(id)}/bash-output?download=1&path=${part(path)}`,

@@ -1,5 +1,5 @@
 // What a person writes to a conversation, until that has it. It goes its way wherever they look meanwhile.
-import { api, insist, isUnanswered, newId } from '../api/client';
+import { api, insist, isUnanswered } from '../api/client';
 import type { AgentState, Message } from '../api/types';
 import { Draft, type Image, type Prompt } from './draft.svelte';
 import { keep } from './preferences.svelte';
@@ -175,28 +175,32 @@ export class Outbox extends Draft {
     });
   }
 
-  /** Asks until there is an answer: a line that breaks must neither lose a message nor bring it twice. */
+  /** A line that breaks must neither lose a message nor bring it twice. */
   private async deliver<Answer>(sent: Sent, type: string, members: object): Promise<Answer | null> {
-    const begun = Date.now();
-    for (const name = newId(); ; ) {
+    const isSame = (text: string) => isFrom(text, sent);
+    const before = textsOf(this.queue).filter(isSame).length;
+    for (;;) {
       try {
-        return await api.command<Answer>(this.session, { type, ...members }, name);
+        return await api.command<Answer>(this.session, { type, ...members });
       } catch (error) {
         if (!isUnanswered(error)) throw error;
       }
-      await new Promise((resolve) => setTimeout(resolve, 1000));
-      // The server knows for ten minutes what it has done, unless it has started anew since. Only then words tell:
-      // somebody may have said the same before.
-      const { uptimeMs } = await insist(api.isThere);
-      const isForgotten = Date.now() - Math.min(uptimeMs, 600_000) > begun;
-      if (type === 'prompt' && isForgotten && (await this.isStored(sent, 10))) return null;
+      // The server doesn't know any more what it has done. Only now words tell: somebody may have said the same before.
+      if (type !== 'prompt') continue;
+      const { queuedMessages } = await this.askState();
+      const waiting = textsOf(queuedMessages).filter(isSame).length;
+      if (waiting + (await this.countStored(sent)) > before) return null;
     }
   }
 
-  /** Whether the newest entries have it. */
-  private async isStored(sent: Sent, tail: number): Promise<boolean> {
-    const page = await insist(() => api.context(this.session, { tail })).catch(() => null);
-    return page?.messages.some((message, index) => isArrival(message, page.entryIds[index] ?? null, sent)) ?? false;
+  private askState(): Promise<AgentState> {
+    return insist(() => api.command<AgentState>(this.session, { type: 'get_state' }));
+  }
+
+  /** How many of the newest entries could be it. */
+  private async countStored(sent: Sent): Promise<number> {
+    const page = await insist(() => api.context(this.session, { tail: 1000 })).catch(() => null);
+    return page?.messages.filter((message, index) => isArrival(message, page.entryIds[index] ?? null, sent)).length ?? 0;
   }
 
   private forget(sent: Sent): void {
@@ -222,7 +226,7 @@ export class Outbox extends Draft {
     const { uptimeMs } = await insist(api.isThere);
     const startedAt = Date.now() - uptimeMs;
     for (const sent of taken)
-      if (Number(sent.takenAt) < startedAt && !(await this.isStored(sent, 1000))) this.giveBack(sent);
+      if (Number(sent.takenAt) < startedAt && (await this.countStored(sent)) === 0) this.giveBack(sent);
   }
 
   /** The conversation has a message now. Says whether it came from here. */
@@ -247,7 +251,7 @@ export class Outbox extends Draft {
 
   /** Whoever sends before the page could tell: now it must be known. */
   private async findLeft(): Promise<void> {
-    const { queuedMessages } = await insist(() => api.command<AgentState>(this.session, { type: 'get_state' }));
+    const { queuedMessages } = await this.askState();
     const { messages, entryIds } = await insist(() => api.context(this.session));
     const entries = messages.map((message, index) => ({ message, id: entryIds[index] ?? null }));
     this.strike([...this.textsSince(entries), ...textsOf(queuedMessages)]);

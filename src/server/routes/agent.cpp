@@ -82,14 +82,9 @@ http::Response new_session(AppState& state, http::Request& request) {
 
 http::Response post_command(AppState& state, http::Request& request) {
   const auto command = TRY_OR_ANSWER(http::read_body<Json>(request));
-  const std::string& session = request.parameters[0];
-  const auto run = [&] {
-    const AgentAnswer answer = handle_agent_command(state, session, command);
-    return answer.status == 200 ? json_response(answer.body)
-                                : detailed_error_response(answer.status, answer.body);
-  };
-  const std::string_view id = request.headers.get("Idempotency-Key");
-  return id.empty() ? run() : state.first_answers.get(fmt::format("{} {}", session, id), run, request.gone);
+  const AgentAnswer answer = handle_agent_command(state, request.parameters[0], command);
+  return answer.status == 200 ? json_response(answer.body)
+                              : detailed_error_response(answer.status, answer.body);
 }
 
 struct StateQuery {
