@@ -70,6 +70,11 @@ export const router = {
     else if (next.href !== location.href) history.pushState(null, '', next);
     look();
   },
+  /** Whoever reloads the page comes to that address. Without one they stay in this view. */
+  afterReload(to?: string): void {
+    if (to) history.replaceState(null, '', to);
+    else if (location.pathname !== path) history.replaceState(null, '', path + (query.size > 0 ? `?${query}` : ''));
+  },
   /** Something lies over the view until someone goes back, or on. */
   cover(): void {
     history.pushState('covered', '');

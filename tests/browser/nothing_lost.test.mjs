@@ -542,6 +542,23 @@ test('who goes elsewhere while a session begins stays there, and the first messa
   assert.deepEqual(bench.faults, []);
 });
 
+test('a first message counts once, though the page is reloaded on its way', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, answer, see, message } = bench;
+  await hold(page, '**/api/agent/*', (request) => isCommand(request, 'prompt'));
+  await answer('It is red.');
+  await bench.begin('Which colour?');
+  while ((await bench.requests()).length < 1);
+  await page.reload();
+  await page.getByRole('log').getByText('It is red.').waitFor();
+  await becomes(() => message.inputValue(), '');
+  await page.getByRole('link', { name: 'New session', exact: true }).click();
+  await page.getByLabel('Folder').waitFor();
+  await becomes(() => message.inputValue(), '');
+  assert.deepEqual(bench.faults, []);
+});
+
 test('each first message runs in the project that was chosen when it was sent', async (t) => {
   const bench = await openWorkbench({ prepare: ({ project }) => ['a', 'b'].forEach((name) => mkdirSync(join(project, name))) });
   t.after(bench.close);

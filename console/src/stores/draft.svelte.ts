@@ -44,6 +44,8 @@ export class Draft {
   error = $state('');
   /** On their way, the oldest first. The browser keeps only texts: pictures are there for as long as the page is. */
   sent = $state.raw<readonly Prompt[]>([]);
+  /** Of those, the ones that come back in another place. */
+  private readonly handedOver = new WeakSet<Prompt>();
   private content = $state.raw(nothing);
   private returned = '';
   private recalled = '';
@@ -115,10 +117,17 @@ export class Draft {
 
   /** What nobody has taken yet comes back with the page. */
   protected store(): void {
-    const unsent = joined([...this.sent.map(({ text }) => text), this.text]);
+    const kept = this.sent.filter((prompt) => !this.handedOver.has(prompt));
+    const unsent = joined([...kept.map(({ text }) => text), this.text]);
     if (unsent) keep(this.key, unsent);
     else localStorage.removeItem(this.key);
     this.kept = localStorage.getItem(this.key);
+  }
+
+  /** From now on somebody else keeps what is on its way, unless it is refused. */
+  handOver(prompt: Prompt): void {
+    this.handedOver.add(prompt);
+    this.store();
   }
 
   /** Empties it. */

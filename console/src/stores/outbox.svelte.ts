@@ -175,6 +175,15 @@ export class Outbox extends Draft {
     });
   }
 
+  /** Sends what was written before there was a conversation. Whoever leaves the page meanwhile finds it here. */
+  async sendFirst(prompt: Prompt, from: Draft): Promise<void> {
+    this.sent = [...this.sent, prompt];
+    const answer = this.send(prompt);
+    this.store();
+    from.handOver(prompt);
+    await answer.finally(() => this.settle(prompt));
+  }
+
   /** A line that breaks must neither lose a message nor bring it twice. */
   private async deliver<Answer>(sent: Sent, type: string, members: object): Promise<Answer | null> {
     const isSame = (text: string) => isFrom(text, sent);
