@@ -106,6 +106,8 @@ constexpr const char* page = R"html(<!doctype html>
     onresize();
   } else {
     const known = document.cookie;
+    const wishes = ["color-scheme: dark", "reduced-motion: reduce"];
+    say(wishes.filter((wish) => matchMedia(`(prefers-${wish})`).matches).length + "wishes");
     say("knows:" + known + localStorage.known + navigator.language).then(() => { while (known); });
     document.cookie = "kept=1; max-age=1000";
     localStorage.known = "too";
@@ -117,7 +119,13 @@ TEST(DesktopWindow, GivesPagesWhatBrowsersGiveThem) {
   const std::string nowhere = "http://127.0.0.1:1";
   WindowProgram program(
       {.server = "echo corvid: listening addr=127.0.0.1:$port; cat",
-       .environment = {{"http_proxy", nowhere}, {"all_proxy", nowhere}, {"LANG", "zh_TW.UTF-8"}}});
+       .environment = {{"http_proxy", nowhere},
+                       {"all_proxy", nowhere},
+                       {"LANG", "zh_TW.UTF-8"},
+                       {"GSETTINGS_BACKEND", "keyfile"}},
+       .files = {{".config/glib-2.0/settings/keyfile",
+                  "[org/gnome/desktop/interface]\ncolor-scheme='prefer-dark'\n"},
+                 {".config/gtk-3.0/settings.ini", "[Settings]\ngtk-enable-animations=0\n"}}});
   Guarded<std::set<std::string>> said;  // in any order, as each request comes on a connection of its own
   const auto server = http::Server::start(
       {.port = program.port(), .handle = [&](http::Request& request) {
@@ -133,6 +141,7 @@ TEST(DesktopWindow, GivesPagesWhatBrowsersGiveThem) {
     return comes_true([&] { return said.with([&](const auto& all) { return all.contains(text); }); });
   };
   EXPECT_TRUE(hear("knows:undefinedzh-TW"));
+  EXPECT_TRUE(hear("2wishes"));
   EXPECT_TRUE(hear("small"));
   const std::string downloads = program.home() + "/Downloads/";
   EXPECT_TRUE(comes_true([&] {

@@ -28,6 +28,30 @@ void run_later(GSource* source, std::function<void()> step) {
   g_source_unref(source);
 }
 
+/// People choose dark windows in a setting that GTK 3 doesn't read.
+void follow_dark_style() {
+  constexpr const char* schema_name = "org.gnome.desktop.interface";
+  GSettingsSchemaSource* schemas = g_settings_schema_source_get_default();
+  GSettingsSchema* schema = schemas ? g_settings_schema_source_lookup(schemas, schema_name, TRUE) : nullptr;
+  if (!schema) return;
+  const bool has_style = g_settings_schema_has_key(schema, "color-scheme");
+  g_settings_schema_unref(schema);
+  if (!has_style) return;
+  const auto follow = +[](GSettings* desktop) {
+    constexpr const char* dark = "gtk-application-prefer-dark-theme";
+    GtkSettings* ours = gtk_settings_get_default();
+    const std::unique_ptr<char, decltype(&g_free)> style(g_settings_get_string(desktop, "color-scheme"),
+                                                         g_free);
+    if (style.get() == std::string_view("prefer-dark"))
+      g_object_set(ours, dark, TRUE, nullptr);
+    else
+      gtk_settings_reset_property(ours, dark);
+  };
+  GSettings* desktop = g_settings_new(schema_name);  // for as long as we run
+  g_signal_connect(desktop, "changed::color-scheme", G_CALLBACK(follow), nullptr);
+  follow(desktop);
+}
+
 Owned<WebKitSettings> make_settings() {
   return Owned<WebKitSettings>(webkit_settings_new_with_settings(
       // With some drivers windows would stay white.
@@ -69,11 +93,10 @@ GtkHost::~GtkHost() = default;
 Result<std::unique_ptr<GtkHost>> GtkHost::connect(GtkHostOptions options) {
   // Otherwise it would draw pages with the graphics card all the same, once they are painted.
   g_setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", TRUE);
-  // To learn which card there is, it would load the drivers, which take a third of our memory.
-  g_setenv("WEBKIT_WEB_RENDER_DEVICE_FILE", "none", TRUE);
   g_set_prgname(options.identifier.c_str());
   g_set_application_name("Corvid");
   if (!gtk_init_check(nullptr, nullptr)) return fail("There is no display to show a window on");
+  follow_dark_style();
   gtk_window_set_default_icon(read_icon(192).get());
   auto context = make_context(options.data_directory);
   keep_downloads(context.get());
