@@ -302,8 +302,9 @@ TEST(Agent, ShowsALatePageWhatIsUnderWay) {
   Workshop workshop;
   const Gate gate;
   const std::string words(100, 'w');
-  workshop.script.add(
-      ModelReply{{Say{words}, gate, Call{"bash", R"({"command": "echo shown; sleep 1000"})"}}});
+  workshop.script.add(ModelReply{
+      {Say{words}, gate, Call{"bash", R"({"command": "echo quick"})"},
+       Call{"bash", R"({"command": "until [ -e go ]; do sleep 0.01; done; echo shown; sleep 1000"})"}}});
   const Program program(workshop.program());
   const std::string session = new_session(program, workshop), channel = "agent:" + session;
   StreamClient page(program);
@@ -318,6 +319,10 @@ TEST(Agent, ShowsALatePageWhatIsUnderWay) {
   }
   EXPECT_THAT(late_event(), AllOf(HasSubstr(R"({"type":"message_start")"), HasSubstr(words)));
   gate.open();
+  // Its result is stored when the other one has ended, too.
+  page.event("tool_execution_end");
+  EXPECT_THAT(late_event(), AllOf(HasSubstr(R"({"type":"tool_execution_end")"), HasSubstr("quick")));
+  write_file(workshop.folder / "project/go", "").value();
   while (!write_json(page.event("tool_execution_update")).contains("shown")) {
   }
   EXPECT_THAT(late_event(), AllOf(HasSubstr(R"({"type":"tool_execution_update")"), HasSubstr("shown")));

@@ -8,12 +8,16 @@ void OngoingEvents::take(const SharedSessionEvent& event) {
     reply_ = event;
   } else if (type == "message_end" || type == "retry_scheduled") {
     reply_ = nullptr;
+    // Where its result is stored, whoever reads the conversation finds it.
+    std::erase_if(tools_, [&](const SharedSessionEvent& known) {
+      return known->tool_call_id() == event->tool_call_id();
+    });
   } else if (type.starts_with("tool_execution_")) {
     const bool ends = type == "tool_execution_end";
     std::erase_if(tools_, [&](const SharedSessionEvent& known) {
       return known->tool_call_id() == event->tool_call_id() && (ends || known->type() == type);
     });
-    if (!ends) tools_.push_back(event);
+    tools_.push_back(event);
   } else if (type == "mcp_servers") {
     servers_ = event;
   } else if (type == "compaction") {

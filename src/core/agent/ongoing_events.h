@@ -12,8 +12,9 @@ class OngoingEvents {
   /// Takes all events of the session in their order.
   void take(const SharedSessionEvent& event);
 
-  /// What has begun and not ended, as events that tell it anew: the start of the reply with all that it
-  /// says so far, and running tools with what they show. Also which servers it waits for or lacks.
+  /// What has begun and isn't stored yet, as events that tell it anew: the start of the reply with all that
+  /// it says so far, running tools with what they show, and how others ended that were asked for together
+  /// with them. Also which servers it waits for or lacks.
   std::vector<Json> list() const;
 
  private:

@@ -134,11 +134,16 @@ std::string_view SessionEvent::type() const {
 }
 
 std::string_view SessionEvent::tool_call_id() const {
-  if (const auto* json = std::get_if<SharedJson>(this))
-    return string_member(**json, "toolCallId").value_or("");
+  if (const auto* json = std::get_if<SharedJson>(this)) {
+    const Json* message = find_member(**json, "message");
+    return string_member(message ? *message : **json, "toolCallId").value_or("");
+  }
   return std::visit(
       [](const auto& event) -> std::string_view {
         if constexpr (requires { event.tool_call_id; }) return event.tool_call_id;
+        if constexpr (std::is_same_v<decltype(event), const MessageEndEvent&>)
+          if (const auto* result = std::get_if<ToolResultMessage>(event.message.get()))
+            return result->tool_call_id;
         return {};
       },
       static_cast<const AgentEvent::variant&>(std::get<AgentEvent>(*this)));

@@ -18,7 +18,7 @@ struct SessionEvent : std::variant<AgentEvent, SharedJson> {
 
   /// "message_update"; empty for JSON without one.
   std::string_view type() const;
-  /// Of the call that an event of a tool is about.
+  /// Of the call that an event of a tool is about, or the end of the message with its result.
   std::string_view tool_call_id() const;
 };
 using SharedSessionEvent = std::shared_ptr<const SessionEvent>;
