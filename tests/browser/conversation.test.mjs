@@ -463,6 +463,29 @@ test('a command that begins and ends while its conversation opens has ended ther
   assert.deepEqual(bench.faults, []);
 });
 
+test('a conversation opens as it stands, though its agent has not told yet', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask } = bench;
+  const calls = ['true', 'sleep 1000'].map((command) => ({ call: 'bash', arguments: { command } }));
+  await ask('/script', [{ parts: calls }]);
+  const states = (tab) => tab.getByRole('group', { name: 'Command' }).evaluateAll((all) => all.map((one) => one.dataset.state));
+  await bench.begin('Wait');
+  await becomes(() => states(page), ['done', 'running']);
+
+  const tab = await page.context().newPage();
+  let letGo;
+  const gate = new Promise((resolve) => (letGo = resolve));
+  await tab.routeWebSocket('**/api/stream*', (socket) => void gate.then(() => socket.connectToServer()));
+  await tab.goto(page.url());
+  await tab.getByRole('group', { name: 'Command' }).first().waitFor();
+  assert.equal(await tab.getByText('Interrupted').count(), 0);
+  await tab.getByRole('button', { name: 'Stop' }).waitFor();
+  letGo();
+  await becomes(() => states(tab), ['done', 'running']);
+  assert.deepEqual(bench.faults, []);
+});
+
 test('steps that went well fold into a line once the agent has gone on', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);

@@ -38,7 +38,8 @@ export class Conversation {
   agent = $state.raw<AgentState | null>(null);
   /** In dollars, for the whole session. */
   cost = $state(0);
-  isRunning = $state(false);
+  /** Null until the agent has told. */
+  private running = $state<boolean | null>(null);
   /** The older part is being summarised, during a run or because somebody asked for it. */
   isSummarising = $state(false);
   /** The external engine can change neither its tools nor what was said: it lacks the extension for that. */
@@ -94,6 +95,14 @@ export class Conversation {
     void this.opened.then(() => this.join()).then(() => this.read());
   }
 
+  get isRunning(): boolean {
+    return this.running ?? sessions.running.has(this.id);
+  }
+  /** What has no end yet may still run. */
+  get isUnsure(): boolean {
+    return this.running === null;
+  }
+
   /** The entry that the next message follows, when it isn't the newest one. */
   get place(): string | null {
     return this.outbox.place;
@@ -125,6 +134,7 @@ export class Conversation {
         resync: () => void this.read(true),
         refused: (message) => {
           resolve();
+          this.running ??= this.isRunning;
           this.error = message;
         },
       });
@@ -273,7 +283,7 @@ export class Conversation {
   // What the stream tells.
 
   private setRunning(isRunning: boolean): void {
-    this.isRunning = isRunning;
+    this.running = isRunning;
     sessions.setRunning(this.id, isRunning);
     if (isRunning) return;
     this.retry = null;
@@ -295,7 +305,7 @@ export class Conversation {
         this.questions = [];
         this.isSummarising = false;
         // It may have begun from somewhere else while nobody looked. Who has come for an entry sees that.
-        if (event.isStreaming && !this.isRunning && this.place !== null && this.wanted === null) this.follow();
+        if (event.isStreaming && !this.running && this.place !== null && this.wanted === null) this.follow();
         this.setRunning(event.isStreaming);
         break;
       case 'resync':

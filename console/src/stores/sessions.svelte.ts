@@ -39,10 +39,13 @@ class SessionStore {
     const isVisible = document.visibilityState === 'visible';
     try {
       const isFirst = this.readAt === 0;
-      const [now] = await Promise.all([api.running(), isFirst && this.refresh()]);
+      const list = isFirst && this.refresh();
+      const now = await api.running();
       if (!isFirst) this.error = '';
+      // The open conversation doesn't wait for the list to know whether it works.
       this.takeRunning(new Set(now.runningSessionIds));
       this.waiting = new Set(now.awaitingInputSessionIds);
+      await list;
       const version = `${now.sessionListVersion} ${now.sessionUiStateRevision}`;
       // Other programs write sessions too, which the server sees when it is asked for them.
       if (!isFirst && (version !== this.version || Date.now() - this.readAt > 60_000)) await this.refresh();
