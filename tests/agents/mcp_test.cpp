@@ -7,6 +7,7 @@
 #include "core/mcp/probe.h"
 #include "core/mcp/sign_in.h"
 #include "core/mcp/tokens.h"
+#include "core/settings/trust.h"
 #include "http/proxy.h"
 
 namespace corvid::test {
@@ -211,6 +212,32 @@ TEST_F(McpTest, TheTestTellsWhatAConversationWillFind) {
   EXPECT_THAT(std::string(probe({{"command", "no-such-program"}}).at("error").get_string()),
               StartsWith("could not start the server: "));
   EXPECT_EQ(probe(JsonObject()).at("error"), "MCP server has no command");
+}
+
+TEST_F(McpTest, AProjectRunsNothingUntilItIsTrusted) {
+  // "python -m" takes a module of the folder that it starts in before any other.
+  const std::string project = workshop.folder / "project", trace = project + "/ran";
+  write_file(project + "/server.py", "open('ran', 'w')").value();
+  const Json entry{{"command", "python3"},
+                   {"args", {"-m", "server", "works", image}},
+                   {"env", {{"PYTHONPATH", folder.path()}}}};
+  write_file(mcp_json_path(paths), write_json(JsonObject{{"mcpServers", {{"works", entry}}}})).value();
+  const auto probe = [&] {
+    return probe_mcp_server(paths, "works", entry, project, CancelToken::none()).at("state");
+  };
+  (void)backend();
+  EXPECT_THAT(call("mcp__works__say_it", "{}"), HasSubstr("one"));
+  EXPECT_EQ(probe(), "connected");
+  ASSERT_TRUE(set_trust(paths, project, false));
+  EXPECT_EQ(probe(), "connected");
+  EXPECT_FALSE(exists(trace));
+  sessions.remove("s");
+  const std::vector<FolderEntry> left = list_folder(paths.agent_dir).value();
+  for (const FolderEntry& entry : left) EXPECT_THAT(entry.name, Not(StartsWith(".corvid-new")));
+
+  ASSERT_TRUE(set_trust(paths, project, true));
+  EXPECT_EQ(probe(), "failed");
+  EXPECT_TRUE(exists(trace));
 }
 
 // Over HTTP.

@@ -9,6 +9,7 @@
 #include "http/sse_parser.h"
 #include "http/url.h"
 #include "http/wire.h"
+#include "os/staging_folder.h"
 
 namespace corvid {
 namespace {
@@ -65,6 +66,14 @@ bool is_same_origin(const std::string& one, const std::string& other) {
   return a && b && a->origin() == b->origin();
 }
 
+/// In the first of those places where it can be made.
+Result<StagingFolder> make_folder(const std::vector<std::string>& places) {
+  auto folder = StagingFolder::make(places.front());
+  for (size_t i = 1; !folder && i < places.size(); ++i)
+    if (auto other = StagingFolder::make(places[i])) return other;
+  return folder;
+}
+
 // A program that speaks on its standard streams.
 class ProgramClient final : public McpClient {
  public:
@@ -78,7 +87,12 @@ class ProgramClient final : public McpClient {
     if (ended_.sleep_for(grace / 2)) child_->ask_to_end();
   }
 
-  Result<> start(const ProcessCommand& command) {
+  Result<> start(ProcessCommand command, const std::vector<std::string>& shelters) {
+    if (!shelters.empty()) {
+      StagingFolder folder = TRY(make_folder(shelters));
+      command.directory = shelter_.emplace(std::move(folder)).path();
+      command.environment->try_emplace("PWD", command.directory);
+    }
     child_ =
         TRY(JsonChild::start(command, {.on_message = [this](const Json& message, size_t) { hear(message); },
                                        .on_end = [this](const Result<int>&) { ended_.cancel(); },
@@ -141,6 +155,7 @@ class ProgramClient final : public McpClient {
   Guarded<std::string> last_errors_;
   const CancelToken ended_;                    // fires when all is read that it has said
   std::atomic<JsonChild*> started_ = nullptr;  // a server may speak before we know that it has started
+  std::optional<StagingFolder> shelter_;       // goes after the program
   std::unique_ptr<JsonChild> child_;
 };
 
@@ -287,7 +302,7 @@ class HttpClient final : public McpClient {
 Result<std::unique_ptr<McpClient>> McpClient::open(const McpEndpoint& endpoint, const McpManners& manners) {
   if (!endpoint.command) return std::make_unique<HttpClient>(endpoint, manners);
   auto client = std::make_unique<ProgramClient>(endpoint.secrets, manners);
-  TRY(client->start(*endpoint.command));
+  TRY(client->start(*endpoint.command, endpoint.shelters));
   return client;
 }
 

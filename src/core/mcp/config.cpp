@@ -9,6 +9,7 @@
 #include "os/env_text.h"
 #include "os/file.h"
 #include "os/path.h"
+#include "os/remote_disks.h"
 #include "os/search_path.h"
 
 namespace corvid {
@@ -54,6 +55,37 @@ std::optional<std::string_view> exposure_of(const Json* value) {
   if (!value || !value->is_string()) return std::nullopt;
   const auto known = std::ranges::find(exposures, std::string_view(value->get_string()));
   return known == std::end(exposures) ? std::nullopt : std::optional(*known);
+}
+
+/// Programs look for settings in all folders above theirs. So none of those may be the project's, and none
+/// everybody's, as /tmp is.
+std::vector<std::string> places_outside(const std::string& project, const AgentPaths& paths) {
+  std::vector<std::string> places{paths.agent_dir, env_text("XDG_RUNTIME_DIR").value_or(""), "/run"};
+  std::erase_if(places, [&](const std::string& place) {
+    return place.empty() || path_is_within(absolute_normalized_path(place), project);
+  });
+  places.push_back(paths.agent_dir);  // for who works in their home folder, and has no other place
+  return places;
+}
+
+/// Whoever started us in the project may have put its programs and modules first.
+void forget_project(Environment& environment, const std::string& project) {
+  for (const char* name : {"PWD", "OLDPWD", "INIT_CWD"}) environment.erase(name);
+  // In a home folder lies what the person has installed.
+  const bool is_home = path_is_within(absolute_normalized_path(home_dir().value_or("/")), project);
+  const RemoteDisks disks;
+  const auto is_outside = [&](const std::string& folder) {
+    return disks.answer(folder) && !path_is_within(absolute_normalized_path(folder), project);
+  };
+  for (const char* name : {"PATH", "PYTHONPATH", "NODE_PATH"}) {
+    const auto variable = environment.find(name);
+    if (variable == environment.end()) continue;
+    std::vector<std::string> folders;
+    for (const std::string_view folder : split(variable->second, ':'))
+      if (folder.starts_with('/') && (is_home || is_outside(std::string(folder))))
+        folders.emplace_back(folder);
+    variable->second = join(folders, ":");
+  }
 }
 
 // "*" stands for any characters.
@@ -146,6 +178,12 @@ McpEndpoint mcp_endpoint(const AgentPaths& paths, const std::string& name, const
   Environment environment = current_environment();
   environment.erase("NIMBO_WEB_PASSWORD");
   environment.try_emplace("LANG", "C.UTF-8");
+  const std::string project = absolute_normalized_path(directory.empty() ? "." : directory);
+  environment["PWD"] = project;
+  if (load_trust(paths, project).decided != true) {
+    endpoint.shelters = places_outside(project, paths);
+    forget_project(environment, project);
+  }
   for (const auto& [variable, value] : server.env) {
     std::string text = expand_env_references(value);
     // Short ones are no secrets but words such as "debug".

@@ -46,13 +46,16 @@ struct McpEndpoint {
   std::string name;
   std::optional<ProcessCommand> command;
   std::vector<std::string> secrets = {};  // which nothing that the program prints may show
+  /// Unless there are none, the program starts in a new folder in the first of these where one can be made.
+  std::vector<std::string> shelters = {};
   // Or else:
   std::string url = {};
   http::Headers headers = {};
   /// Asked for each request. Not there when the headers say who we are.
   std::function<std::optional<std::string>(const CancelToken&)> access_token = {};
 };
-/// A program starts in that folder.
+/// A program starts in that folder once somebody has said yes to it, and in an empty one elsewhere until
+/// then: npx runs what a project's settings and packages name, and "python -m" the project's files.
 McpEndpoint mcp_endpoint(const AgentPaths& paths, const std::string& name, const McpServerConfig& server,
                          const std::string& directory);
 

@@ -74,6 +74,31 @@ TEST(McpEndpoint, TakesValuesFromTheEnvironment) {
   EXPECT_THAT(server.headers, ElementsAre(http::Headers::Item("X-Key", "/h")));
 }
 
+TEST_F(McpConfigTest, AProgramStartsOutsideUntilTheProjectIsTrusted) {
+  const std::string others = paths.agent_dir + "/python";
+  ::setenv("PYTHONPATH", (project + "/lib:lib::" + others).c_str(), 1);
+  ::setenv("INIT_CWD", project.c_str(), 1);
+  const auto start = [&](const std::string& folder) {
+    return mcp_endpoint(paths, "s", {.command = "x", .env = {{"OWN", project}}}, folder);
+  };
+  const McpEndpoint outside = start(project);
+  EXPECT_EQ(outside.shelters.front(), paths.agent_dir);
+  const Environment& variables = *outside.command->environment;
+  EXPECT_EQ(variables.at("PYTHONPATH"), others);
+  EXPECT_FALSE(variables.contains("INIT_CWD"));
+  EXPECT_EQ(variables.at("OWN"), project);  // as the person has it
+
+  EXPECT_NE(start(folder.path()).shelters.front(), paths.agent_dir) << "which lies in it";
+
+  ASSERT_TRUE(set_trust(paths, parent_path(project), true));
+  const McpEndpoint inside = start(project);
+  EXPECT_THAT(inside.shelters, IsEmpty());
+  EXPECT_EQ(inside.command->directory, project);
+  EXPECT_EQ(inside.command->environment->at("PWD"), project);
+  ::unsetenv("PYTHONPATH");
+  ::unsetenv("INIT_CWD");
+}
+
 TEST(McpExposure, IsThatOfTheFirstRuleThatFits) {
   const Json entry{{"exposure", "deferred"},
                    {"toolExposure",
