@@ -13,6 +13,7 @@
 #include "core/models/providers.h"
 #include "core/settings/json_file.h"
 #include "os/env_text.h"
+#include "os/file.h"
 #include "os/path.h"
 #include "os/process.h"
 
@@ -33,9 +34,13 @@ constexpr const char* aws_variables[] = {
 Key run_key_command(const std::string& command, const CancelToken& cancel) {
   Environment environment = scrub_child_env(current_environment());
   environment["LC_ALL"] = "C";
-  const auto ran =
-      run_process({.program = "/bin/sh", .arguments = {"-c", command}, .environment = std::move(environment)},
-                  {.timeout = std::chrono::seconds(10), .output = 1 << 20, .errors = 0}, cancel);
+  // We may have been started in anybody's project, where "python -m keyring" would run a file of that name.
+  const std::string home = home_dir().value_or("/");
+  const auto ran = run_process({.program = "/bin/sh",
+                                .arguments = {"-c", command},
+                                .directory = is_folder(home) ? home : "/",
+                                .environment = std::move(environment)},
+                               {.timeout = std::chrono::seconds(10), .output = 1 << 20, .errors = 0}, cancel);
   if (!ran || ran->exit_code != 0 || ran->truncated) return std::nullopt;
   const std::string output = to_utf8(ran->output);
   const auto key = trim(output);

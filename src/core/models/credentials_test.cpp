@@ -36,6 +36,7 @@ TEST(ApiKey, IsWhatItsTextStandsFor) {
       {"!echo ' key'; echo", "key"},
       {"!echo", std::nullopt},
       {"!echo key; exit 1", std::nullopt},
+      {"!test . -ef ~ && echo key", "key"},  // not where we were started
   };
   for (const auto& row : cases) EXPECT_EQ(resolve(row.text), row.key) << row.text;
 }
