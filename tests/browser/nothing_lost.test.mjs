@@ -1,6 +1,6 @@
 // What a person writes arrives once or comes back, whatever happens meanwhile.
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { becomes, hold, openWorkbench, writeSession } from './workbench.mjs';
@@ -591,5 +591,65 @@ test('each first message runs in the project that was chosen when it was sent', 
   await page.keyboard.type(letters, { delay: 10 });
   await page.waitForURL(/sessions/);
   await becomes(() => message.inputValue(), letters);
+  assert.deepEqual(bench.faults, []);
+});
+
+test('what is typed into a terminal arrives once, in its own shell and in the size of its page', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, project, press } = bench;
+  let left = Infinity;
+  let breaks = 0;
+  await page.routeWebSocket(/stream/, (socket) => {
+    const server = socket.connectToServer();
+    socket.onMessage((text) => {
+      if (left-- > 0) return server.send(text);
+      // It breaks before the server has this, or before its answer is back.
+      if (breaks++ % 2) server.send(text);
+      left = 9;
+      socket.close();
+    });
+  });
+  const written = (name) => existsSync(join(project, name)) && readFileSync(join(project, name), 'utf8');
+  await bench.begin('Hello', 'Good morning.');
+  await page.keyboard.press('Alt+r');
+  await page.waitForFunction(() => document.activeElement?.matches('.xterm-helper-textarea'));
+  await page.keyboard.type('cat > lines\n');
+  await becomes(() => written('lines'), ''); // the shell reads Enter in another way
+  left = 0;
+  const lines = Array.from({ length: 20 }, (_, i) => `The bird ${i} is ${i * 7919} mm long.\n`).join('');
+  await page.keyboard.type(lines);
+  await page.keyboard.press('Control+d');
+  await page.keyboard.type('echo > done\n');
+  await becomes(() => written('done'), '\n');
+  assert.equal(written('lines'), lines);
+  assert(breaks > 1);
+  left = Infinity;
+
+  const device = { viewport: { width: 360, height: 740 }, hasTouch: true, isMobile: true, locale: 'en' };
+  const phone = await (await page.context().browser().newContext(device)).newPage();
+  await phone.goto(page.url());
+  await phone.getByRole('region', { name: 'Terminal' }).getByRole('textbox').focus();
+  const width = async (page, name) => {
+    await page.keyboard.type(`tput cols > ${name}; echo > ${name}-done\n`);
+    await becomes(() => written(`${name}-done`), '\n');
+    return Number(written(name));
+  };
+  const narrow = await width(phone, 'narrow');
+  assert(narrow < (await width(page, 'wide')));
+
+  await bench.stop();
+  await page.keyboard.type('echo > wrong\n');
+  await bench.restart();
+  await phone.getByText('The shell has ended.').waitFor();
+  await phone.getByRole('button', { name: 'New terminal' }).tap(); // it gets the place of the one before
+  await phone.getByText('The shell has ended.').waitFor({ state: 'detached' });
+  await page.getByText('The shell has ended.').waitFor();
+  await press('New terminal');
+  await page.getByText('The shell has ended.').waitFor({ state: 'detached' });
+  await page.getByRole('region', { name: 'Terminal' }).getByRole('textbox').focus();
+  await page.keyboard.type('echo > right\n');
+  await becomes(() => written('right'), '\n');
+  assert.equal(written('wrong'), false);
   assert.deepEqual(bench.faults, []);
 });

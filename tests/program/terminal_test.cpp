@@ -1,6 +1,9 @@
 // Terminals that go on whoever watches them, and of which nothing is left in the end.
 #include <gmock/gmock.h>
 
+#include <deque>
+#include <map>
+
 #include "base/task.h"
 #include "base/text.h"
 #include "os/file.h"
@@ -100,6 +103,57 @@ TEST(Terminals, PagesThatComeAndGoShowTheSame) {
   next.type("echo $((6 * 7))\n");
   next.read_until("42");
   EXPECT_FALSE(next.shown.contains("line"));
+}
+
+TEST(Terminals, TypeEachLetterOnceWhereverTheLineBreaks) {
+  const Program program(with_bash());
+  program.post("/api/cwd/validate", {{"cwd", program.home()}});
+  const auto open = [&] {
+    const Answer answer = program.post("/api/terminal?shell", {{"id", id}, {"cwd", program.home()}});
+    return channel + ":" + std::string(answer.json().at("shell").get_string());
+  };
+  const std::string shell = open();
+  TerminalPage reader(program);
+  reader.type("stty -echo; echo rea''dy; cat > all\n");
+  reader.read_until("ready\r\n");
+  const auto type = [&](StreamClient& line, const std::string& page, uint64_t number) {
+    const std::string text = fmt::format("{} {}\n", page, number);
+    line.send({{"op", "cmd"},
+               {"channel", shell},
+               {"payload", {{"type", "input"}, {"data", text}, {"page", page}, {"number", number}}}});
+  };
+  constexpr uint64_t count = 500;
+  std::map<std::string, std::string> expected, typed;
+  TaskGroup pages;
+  for (const std::string page : {"one", "two"}) {
+    for (uint64_t number = 0; number < count; ++number)
+      expected[page] += fmt::format("{} {}\n", page, number);
+    (void)pages.start("page", [&, page] {
+      std::deque<StreamClient> lines;  // those that the page has given up may still bring something
+      for (uint64_t taken = 0; taken < count;) {
+        StreamClient& line = lines.emplace_back(program);
+        const uint64_t end = std::min(count, taken + 2 * lines.size());
+        for (uint64_t number = taken; number < end; ++number) type(line, page, number);
+        for (uint64_t answers = (end - taken + 1) / 2; answers > 0; --answers)
+          taken = line.next("cmd_result").at("body").at("taken").to_number<uint64_t>();
+      }
+    });
+  }
+  pages.wait();
+  reader.type("\x04");
+  reader.type("echo e''nd\n");
+  reader.read_until("end\r\n");
+  const std::string all = read_file(program.home() + "/all").value();
+  for (const std::string_view line : split(all, '\n'))
+    if (!line.empty()) typed[std::string(line.substr(0, 3))] += fmt::format("{}\n", line);
+  EXPECT_EQ(typed, expected);
+
+  // What was meant for a shell reaches none that comes after it.
+  program.ask({.method = "DELETE", .url = "/api/terminal/" + id});
+  EXPECT_NE(open(), shell);
+  StreamClient line(program);
+  type(line, "one", count);
+  EXPECT_EQ(line.next("cmd_result").at("status"), 404);
 }
 
 // The program fails the test when anything is left of it.

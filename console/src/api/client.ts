@@ -241,15 +241,12 @@ const ask = <T>(path: string, signal: AbortSignal) => requestOnce<T>('GET', path
 /** Up to an entry, or all of a session whose own folder is gone into another one. */
 export type ForkOptions = { entryId?: string } | { cwd: string };
 
-/** Whether a path leads anywhere. */
-const exists = (path: string) =>
-  request<unknown>('GET', path).then(
-    () => true,
-    (error: unknown) => {
-      if (error instanceof ApiError && error.status === 404) return false;
-      throw error;
-    },
-  );
+/** Null where a path leads nowhere. */
+const found = <T>(path: string) =>
+  request<T>('GET', path).catch((error: unknown) => {
+    if (error instanceof ApiError && error.status === 404) return null;
+    throw error;
+  });
 
 const part = encodeURIComponent;
 const agent = (id: string) => `/api/agent/${part(id)}`;
@@ -379,7 +376,7 @@ export const api = {
   editableText: async (path: string): Promise<EditableText> => {
     const text = await request<EditableText>('GET', `${file(path)}?type=edit`);
     // One that is gone can't be opened either. Of those outside of all projects nobody tells more.
-    const isGone = text.reason === 'access' && !(await exists(`${file(path)}?type=meta`).catch(() => true));
+    const isGone = text.reason === 'access' && !(await found(`${file(path)}?type=meta`).catch(() => true));
     return isGone ? { ...text, reason: 'missing' } : text;
   },
   /** What stands from that byte on, of any file that has text. */
@@ -389,8 +386,8 @@ export const api = {
   saveText: (path: string, text: string, base: string, isAgreed: boolean) =>
     request<{ sha256: string }>('POST', `${file(path)}?type=write${isAgreed ? '&confirmExternal=1' : ''}`, { text, base }),
   /** With the id of one that there is, it is that one. */
-  openTerminal: (id: string, cwd: string) => request<unknown>('POST', '/api/terminal', { id, cwd }),
-  hasTerminal: (id: string) => exists(`/api/terminal/${id}`),
+  openTerminal: (id: string, cwd: string) => request<{ shell: string }>('POST', '/api/terminal?shell', { id, cwd }),
+  findTerminal: (id: string) => found<{ shell: string }>(`/api/terminal/${id}?shell`),
   closeTerminal: (id: string) => request<unknown>('DELETE', `/api/terminal/${id}`),
 
   /** Without what tools leave behind, such as node_modules, unless all is wanted. */

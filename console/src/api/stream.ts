@@ -16,6 +16,13 @@ export interface Listener<Event> {
   refused(message: string): void;
 }
 
+/** Who tells a channel what mustn't get lost. */
+export interface Speaker {
+  /** A new connection stands. What the one before has brought is known only by its answers. */
+  connected(): void;
+  answered(status: number, body: unknown): void;
+}
+
 /**
  * What a subscription names to go on where it was: the number of an event, how far a terminal's output came, or
  * the version of a file.
@@ -56,6 +63,8 @@ interface Frame {
   data?: unknown;
   message?: string;
   reason?: string;
+  status?: number;
+  body?: unknown;
   /** The last event or position that a gap covers. */
   to?: number;
 }
@@ -82,6 +91,7 @@ class Stream {
   private retry: ReturnType<typeof setTimeout> | undefined;
   private pause: ReturnType<typeof setTimeout> | undefined;
   private readonly watchers = new Set<(link: Link) => void>();
+  private readonly speakers = new Map<string, Speaker>();
 
   constructor() {
     const now = () => {
@@ -111,9 +121,15 @@ class Stream {
     };
   }
 
-  /** Tells something to what a channel comes from. Nothing answers, and nobody hears it while the connection is lost. */
-  tell(channel: string, payload: object): void {
+  /** Tells something to what a channel comes from. False while the connection is lost. */
+  tell(channel: string, payload: object): boolean {
     this.send({ op: 'cmd', channel, payload });
+    return this.ready;
+  }
+
+  /** Who hears what becomes of that. */
+  speak(channel: string, speaker: Speaker): void {
+    this.speakers.set(channel, speaker);
   }
 
   /** Tells how the server is connected, from the first change on. */
@@ -197,9 +213,11 @@ class Stream {
         // A restarted server counts from 1 again, so a number alone doesn't prove that nothing is missing.
         if (returns && subscription.resume === 'seq') subscription.listener.resync();
       }
+      this.speakers.forEach((speaker) => speaker.connected());
       return;
     }
     const channel = frame.channel ?? '';
+    if (frame.op === 'cmd_result') this.speakers.get(channel)?.answered(frame.status ?? 0, frame.body);
     const subscription = this.channels.get(channel);
     if (!subscription) return;
     if (frame.op === 'ev') {

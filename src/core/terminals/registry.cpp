@@ -22,17 +22,21 @@ Result<std::string> TerminalRegistry::open(const std::string& folder, TerminalSi
 }
 
 TerminalRegistry::SharedTerminal TerminalRegistry::find(const std::string& id) const {
-  return state_.with([&](const State& state) {
-    const auto found = state.terminals.find(id);
+  const size_t colon = id.find(':');
+  const SharedTerminal terminal = state_.with([&](const State& state) {
+    const auto found = state.terminals.find(id.substr(0, colon));
     return found == state.terminals.end() ? nullptr : found->second;
   });
+  return terminal && (colon == id.npos || terminal->shell() == id.substr(colon + 1)) ? terminal : nullptr;
 }
 
 bool TerminalRegistry::close(const std::string& id) {
-  auto removed = state_.with([&](State& state) { return state.terminals.extract(id); });
-  if (removed.empty()) return false;
-  end(std::move(removed.mapped()));
-  return true;
+  SharedTerminal terminal = find(id);
+  const bool removed = terminal && state_.with([&](State& state) {
+    return std::erase_if(state.terminals, [&](const auto& entry) { return entry.second == terminal; }) > 0;
+  });
+  if (removed) end(std::move(terminal));
+  return removed;
 }
 
 void TerminalRegistry::close_all() {

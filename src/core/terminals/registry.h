@@ -21,9 +21,9 @@ class TerminalRegistry {
   /// Starts a shell, and returns the terminal's id: the one given, or a new one. A terminal that has this id
   /// already is left as it is.
   Result<std::string> open(const std::string& folder, TerminalSize size, std::optional<std::string> id = {});
-  /// Null when there is none.
+  /// Null when there is none. "ID:SHELL" means that shell alone, and none that has got its id since.
   SharedTerminal find(const std::string& id) const;
-  /// Hangs up and forgets it. False when there is none.
+  /// Hangs up and forgets it, named in the same way. False when there is none.
   bool close(const std::string& id);
   /// All at once. None starts from then on.
   void close_all();

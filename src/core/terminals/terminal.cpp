@@ -10,6 +10,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr size_t piece_size = 16 << 10;
+constexpr size_t max_typists = 64;
 
 bool continues_character(char byte) {
   return (static_cast<unsigned char>(byte) & 0xc0) == 0x80;
@@ -112,6 +113,23 @@ void Terminal::follow(const std::function<void()>& on_change, const CancelToken&
   }
   const std::lock_guard lock(following_);
   followers_.erase(place);
+}
+
+Result<uint64_t> Terminal::write_once(const PageInput& input) {
+  // The page's last connection may still be bringing the same.
+  const std::lock_guard lock(typing_);
+  const auto known = std::ranges::find(typists_, input.page, &Typist::page);
+  if (known == typists_.end())
+    typists_.push_front({input.page, input.number});
+  else
+    typists_.splice(typists_.begin(), typists_, known);
+  if (typists_.size() > max_typists) typists_.pop_back();
+  uint64_t& typed = typists_.front().typed;
+  if (input.number != typed) return typed;
+  if (input.size) (void)resize(*input.size);  // somebody else may have used it in another one
+  const auto written = write(input.text);
+  if (!written && written.error().kind != ErrorKind::busy) return std::unexpected(written.error());
+  return written ? ++typed : typed;
 }
 
 Result<> Terminal::resize(TerminalSize size) {

@@ -11,6 +11,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/ids.h"
 #include "base/task.h"
 #include "os/process.h"
 
@@ -48,12 +49,24 @@ class Terminal {
   ~Terminal();
 
   const std::string& folder() const { return folder_; }
+  /// Tells it from others that have had its id.
+  const std::string& shell() const { return shell_; }
 
   /// Types all of it or nothing. Never waits.
   Result<> write(std::string_view input) {
     TRY(child_->write(input));
     return {};
   }
+  struct PageInput {
+    std::string page;
+    uint64_t number;  // of those that the page has sent before
+    std::string text;
+    std::optional<TerminalSize> size;  // in which the page shows the terminal
+  };
+  /// The same for pages, which send again what may have been lost on a broken line: each input is typed once,
+  /// in the page's order. Returns how many were until now. That leaves this one out when too much waits
+  /// already, or one before it is missing. Fails when the shell has ended.
+  Result<uint64_t> write_once(const PageInput& input);
   /// Less than 2 columns or rows count as 2.
   Result<> resize(TerminalSize size);
 
@@ -86,7 +99,13 @@ class Terminal {
   void tell_followers();
   Output take(uint64_t seen, uint64_t until) const;
 
+  struct Typist {
+    std::string page;
+    uint64_t typed;
+  };
+
   const std::string folder_;
+  const std::string shell_ = random_hex(16);
   mutable std::mutex mutex_;
   mutable std::condition_variable_any changed_;
   std::condition_variable_any end_told_;
@@ -96,6 +115,8 @@ class Terminal {
   bool closed_ = false;
   std::mutex following_;  // held while followers are told
   std::list<std::function<void()>> followers_;
+  std::mutex typing_;          // held while a page's input is typed
+  std::list<Typist> typists_;  // who has typed last comes first
   std::optional<ChildProcess> child_;
   TaskGroup task_;
 };

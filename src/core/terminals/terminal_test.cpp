@@ -115,6 +115,26 @@ TEST_F(TerminalTest, TakesNoMoreKeysThanMayWait) {
   EXPECT_EQ(terminal->write(std::string(Terminal::waiting_input, 'x')).error().kind, ErrorKind::busy);
 }
 
+TEST_F(TerminalTest, TypesInOrderWhatDoesNotFitAtOnce) {
+  const auto terminal =
+      start("stty raw -echo; echo ready; until [ -e go ]; do :; done; head -c 6000000 > all");
+  wait_for(*terminal, "ready");
+  uint64_t typed = 0;
+  std::string expected;
+  while (typed < 6) {
+    expected.clear();
+    for (uint64_t number = 0; number < 6; ++number) {
+      const std::string text(1'000'000, static_cast<char>('a' + number));
+      typed = terminal->write_once({.page = "page", .number = number, .text = text}).value();
+      expected += text;
+    }
+    EXPECT_GE(typed, 4u);
+    EXPECT_TRUE(write_file(folder_ / "go", ""));
+  }
+  EXPECT_EQ(follow(*terminal), "ready\nexit 0");
+  EXPECT_TRUE(read_file(folder_ / "all").value() == expected);
+}
+
 TEST_F(TerminalTest, TwoWhoWantTheSameIdGetOneShell) {
   TerminalRegistry terminals;
   use_script("echo started >> log; sleep 1000");

@@ -30,6 +30,14 @@ bool is_terminal_id(std::string_view id) {
   return id.size() == 32 && std::ranges::all_of(id, [](unsigned char c) { return std::isxdigit(c) != 0; });
 }
 
+/// With "?shell" it also names the shell, which others may follow under the same id.
+http::Response describe(const AppState& state, const http::Request& request, JsonObject terminal,
+                        const std::string& id) {
+  const auto found = request.query == "shell" ? state.terminals.find(id) : nullptr;
+  if (found) terminal["shell"] = found->shell();
+  return json_response(std::move(terminal));
+}
+
 http::Response create_terminal(AppState& state, http::Request& request) {
   const auto body = TRY_OR_ANSWER(http::read_body<CreateTerminalBody>(request));
   if (body.id && !is_terminal_id(*body.id)) return json_error_response(400, "Invalid terminal id");
@@ -46,14 +54,14 @@ http::Response create_terminal(AppState& state, http::Request& request) {
     return internal_error_response(id.error());
   }
   log_debug(log_target, "terminal started", {{"terminal", *id}, {"cwd", to_utf8(body.cwd)}});
-  return json_response(Json{{"id", *id}});
+  return describe(state, request, {{"id", *id}}, *id);
 }
 
 http::Response get_terminal(AppState& state, http::Request& request) {
   const std::string& id = request.parameters[0];
   const auto terminal = state.terminals.find(id);
   if (!terminal) return json_error_response(404, "Terminal expired or closed");
-  return json_response(Json{{"id", id}, {"cwd", to_utf8(terminal->folder())}});
+  return describe(state, request, {{"id", id}, {"cwd", to_utf8(terminal->folder())}}, id);
 }
 
 http::Response delete_terminal(AppState& state, http::Request& request) {

@@ -220,8 +220,12 @@ void StreamConnection::run_command(const std::string& channel, const Json& frame
   std::string body = write_json(result->body);
   if (body.size() > max_result_body) body = "null";
   const Json* request_id = find_member(frame, "requestId");
-  answer(command_result_frame(channel, request_id ? *request_id : Json(nullptr), result->status,
-                              std::move(body)));
+  std::string frame_text = command_result_frame(channel, request_id ? *request_id : Json(nullptr),
+                                                result->status, std::move(body));
+  if (kind->commands_wait)
+    answer(std::move(frame_text));
+  else
+    outbox_->send_if_soon(std::move(frame_text));
 }
 
 }  // namespace corvid::server

@@ -51,7 +51,8 @@ struct ChannelKind {
   /// Makes the source of the channel with that id. May wait.
   OpenedSource (*open)(AppState& state, const std::string& id);
   /// Does what a client asks of the channel, in the order of the client's frames; nothing when the client
-  /// gets no answer. Null when there is nothing to ask. May wait, unless the row says otherwise.
+  /// gets no answer. Null when there is nothing to ask. May wait, unless the row says otherwise: then answers
+  /// are left out for a client that is far behind.
   std::optional<AgentAnswer> (*command)(AppState& state, const std::string& id, const Json& payload);
   bool commands_wait = true;
 };

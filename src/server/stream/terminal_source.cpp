@@ -6,11 +6,16 @@ namespace corvid::server {
 namespace {
 
 constexpr size_t longest_input = 65'536;
+constexpr size_t longest_page = 64;
 constexpr uint16_t largest_size = 1000;
 
 constexpr Field terminal_command_fields[]{
     field<&TerminalCommand::type>("type"), field<&TerminalCommand::data>("data"),
     field<&TerminalCommand::cols>("cols"), field<&TerminalCommand::rows>("rows")};
+
+bool is_input(const TerminalCommand& command) {
+  return command.type == "input" && command.data && command.data->size() <= longest_input;
+}
 
 std::string output_event(std::string_view text, uint64_t offset, bool reset) {
   std::string event = R"({"type":"output","data":)";
@@ -91,7 +96,7 @@ std::unique_ptr<EventSource> follow_terminal(TerminalRegistry::SharedTerminal te
 
 Result<> run_terminal_command(const TerminalRegistry& terminals, const std::string& id,
                               const TerminalCommand& command) {
-  const bool types = command.type == "input" && command.data && command.data->size() <= longest_input;
+  const bool types = is_input(command);
   if (!types && command.type != "resize") return fail(ErrorKind::invalid, "Invalid terminal command");
   const auto terminal = terminals.find(id);
   const TerminalSize usual;
@@ -107,12 +112,22 @@ std::optional<AgentAnswer> command_terminal(AppState& state, const std::string& 
     const auto size = whole_number(member_or_null(payload, key));
     return size ? std::optional<uint16_t>(std::min<uint64_t>(*size, largest_size)) : std::nullopt;
   };
-  (void)run_terminal_command(state.terminals, id,
-                             {.type = text_member(payload, "type").value_or(""),
-                              .data = text_member(payload, "data"),
-                              .cols = number("cols"),
-                              .rows = number("rows")});
-  return std::nullopt;
+  TerminalCommand command{.type = text_member(payload, "type").value_or(""),
+                          .data = text_member(payload, "data"),
+                          .cols = number("cols"),
+                          .rows = number("rows")};
+  auto page = text_member(payload, "page");
+  const auto place = whole_number(member_or_null(payload, "number"));
+  if (!page || page->size() > longest_page || !place || !is_input(command)) {
+    (void)run_terminal_command(state.terminals, id, command);
+    return std::nullopt;
+  }
+  Terminal::PageInput input{.page = *std::move(page), .number = *place, .text = *std::move(command.data)};
+  if (command.cols && command.rows) input.size = {.columns = *command.cols, .rows = *command.rows};
+  const auto terminal = state.terminals.find(id);
+  const auto taken = terminal ? terminal->write_once(input) : fail(ErrorKind::not_found, "");
+  if (!taken) return AgentAnswer{404, {{"error", "Terminal not found"}}};
+  return AgentAnswer{200, {{"taken", *taken}}};
 }
 
 }  // namespace corvid::server

@@ -32,7 +32,9 @@ struct TerminalCommand {
 Result<> run_terminal_command(const TerminalRegistry& terminals, const std::string& id,
                               const TerminalCommand& command);
 
-/// The same for pages on the stream socket, which hear nothing of it.
+/// The same for pages on the stream socket. They hear something only of input that names its `page` and its
+/// `number` there (`Terminal::write_once`): how many such inputs were `taken`, or 404 where the shell has
+/// ended. It also brings the size in which that page shows the terminal.
 std::optional<AgentAnswer> command_terminal(AppState& state, const std::string& id, const Json& payload);
 
 }  // namespace corvid::server

@@ -10,6 +10,7 @@ import { hasAlt } from '../../commands.svelte';
 import { keep, t } from '../../stores/preferences.svelte';
 import { neverSeen, sizeOf } from './terminals.svelte';
 import { texts } from './texts';
+import { typingIn } from './typing';
 
 interface TerminalEvent {
   type: 'output' | 'exit';
@@ -26,6 +27,8 @@ interface Handlers {
   typed: (text: string) => string;
   title: (text: string) => void;
   ended: (code: number | null) => void;
+  /** What was typed is too much at once. */
+  refused: () => void;
   copied: (text: string) => void;
   said: () => void;
 }
@@ -42,8 +45,6 @@ const endOfReplay = '';
 const page = newId();
 /** So many letters are drawn before we look at the time again. */
 const piece = 120;
-/** The server takes 65,536 bytes at once, and a letter has up to four. */
-const slice = 16_000;
 
 /** The page's policy forbids style elements, which xterm.js makes: their text goes into a sheet instead. */
 const stand = 'corvid-style';
@@ -96,6 +97,7 @@ export class Screen {
   private readonly sheet = new CSSStyleSheet();
   private readonly observers: (ResizeObserver | MutationObserver)[] = [];
   private readonly channel: string;
+  private readonly typing: ReturnType<typeof typingIn>;
   private leave = () => {};
   /** The oldest first, and how many letters they are. */
   private waiting: string[] = [];
@@ -106,6 +108,8 @@ export class Screen {
   private returning: ReturnType<typeof setTimeout> | undefined;
   private absence = absences.first;
   private hasKeys = false;
+  /** Somebody is here: with what they type, the terminal gets the size of this page. */
+  private isUsed = false;
   /** Until what was shown before stands there, the page's own size waits. */
   private isReplaying = true;
   /** While xterm.js reads what others answer, or what was answered long ago. */
@@ -117,6 +121,7 @@ export class Screen {
     private readonly handlers: Handlers,
   ) {
     this.channel = `terminal:${id}`;
+    this.typing = typingIn(this.channel);
     Terminal.strings.promptLabel = t(texts.input);
     Terminal.strings.tooMuchOutput = t(texts.tooMuch);
     this.terminal = new Terminal({
@@ -146,9 +151,12 @@ export class Screen {
       return false;
     });
     this.terminal.onData((data) => {
-      if (!this.isSilent) this.type(handlers.typed(data));
+      if (!this.isSilent) this.send(handlers.typed(data));
     });
-    this.terminal.onBinary((data) => this.type(data));
+    this.terminal.onBinary((data) => this.send(data));
+    // A phone may have used it meanwhile. What programs are answered comes without any of these.
+    for (const name of ['keydown', 'input', 'paste', 'pointerdown'])
+      place.addEventListener(name, () => (this.isUsed = true), true);
     this.terminal.onTitleChange(handlers.title);
     this.terminal.textarea?.addEventListener('focus', () => {
       this.hasKeys = true;
@@ -206,7 +214,8 @@ export class Screen {
   /** The size follows the page where somebody types. */
   private tellSize(): void {
     const { cols, rows } = this.terminal;
-    stream.tell(this.channel, { type: 'resize', cols, rows });
+    this.typing.size = { cols, rows };
+    this.typing.tellSize();
     keep(sizeOf(this.id), `${cols} ${rows} ${page}`);
   }
 
@@ -232,6 +241,8 @@ export class Screen {
   private takeSize(): void {
     if (this.isReplaying) return;
     this.fit.fit();
+    const { cols, rows } = this.terminal;
+    this.typing.size = { cols, rows };
     if (this.hasKeys) this.tellSize();
   }
 
@@ -248,6 +259,11 @@ export class Screen {
   }
 
   type(data: string): void {
+    this.isUsed = true;
+    this.send(data);
+  }
+
+  private send(data: string): void {
     this.absence = absences.first;
     this.time = mostTime;
     // Whoever types wants to see it.
@@ -255,8 +271,8 @@ export class Screen {
       clearTimeout(this.returning);
       this.follow();
     }
-    for (let at = 0; at < data.length; at += slice)
-      stream.tell(this.channel, { type: 'input', data: data.slice(at, at + slice) });
+    if (!this.typing.type(data, this.isUsed)) this.handlers.refused();
+    this.isUsed = false;
   }
 
   private follow(): void {

@@ -18,11 +18,12 @@ export function idOf(text: string): string {
 }
 
 /** Where the browser keeps the size that it last gave a terminal, and which page did. */
-export const sizeOf = (id: string) => `corvid-terminal:${id}`;
+export const sizeOf = (id: string) => `corvid-terminal:${id.split(':')[0] ?? ''}`;
 /** What stands there until somebody has looked at it. */
 export const neverSeen = '';
 
 export interface TerminalInfo {
+  /** With the name of its shell: what is meant for one never reaches the next that has its place. */
   id: string;
   number: number;
 }
@@ -35,8 +36,8 @@ export class Terminals {
 
   constructor(private readonly folder: Folder) {}
 
-  private info(number: number): TerminalInfo {
-    return { id: idOf(`${this.folder.path} ${number}`), number };
+  private place(number: number): string {
+    return idOf(`${this.folder.path} ${number}`);
   }
 
   /** Finds those that were opened anywhere, or opens the first. */
@@ -47,9 +48,12 @@ export class Terminals {
   }
 
   private async look(): Promise<void> {
-    const all = Array.from({ length: most }, (_, index) => this.info(index + 1));
-    const isThere = await Promise.all(all.map(({ id }) => api.hasTerminal(id)));
-    this.list = all.filter((_, index) => isThere[index]);
+    const numbers = Array.from({ length: most }, (_, index) => index + 1);
+    const found = await Promise.all(numbers.map((number) => api.findTerminal(this.place(number))));
+    this.list = numbers.flatMap((number, index) => {
+      const shell = found[index]?.shell;
+      return shell ? [{ id: `${this.place(number)}:${shell}`, number }] : [];
+    });
   }
 
   get hasRoom(): boolean {
@@ -67,9 +71,10 @@ export class Terminals {
     const numbers = new Set(this.list.map(({ number }) => number));
     let number = 1;
     while (numbers.has(number)) number++;
-    const added = this.info(number);
-    keep(sizeOf(added.id), neverSeen);
-    await api.openTerminal(added.id, this.folder.path);
+    const place = this.place(number);
+    keep(sizeOf(place), neverSeen);
+    const { shell } = await api.openTerminal(place, this.folder.path);
+    const added = { id: `${place}:${shell}`, number };
     // Whoever asks twice at once gets one.
     const others = this.list.filter(({ id }) => id !== added.id);
     this.list = [...others, added].sort((one, other) => one.number - other.number);

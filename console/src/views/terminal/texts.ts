@@ -12,6 +12,11 @@ export const texts = {
   ],
   ended: ['The shell has ended.', 'Shell 已结束。', 'Shell 已結束。'],
   failed: ['The shell exited with code {0}.', 'Shell 已结束，退出码 {0}。', 'Shell 已結束，結束碼 {0}。'],
+  tooLong: [
+    'This was too much to type at once. Nothing of it was typed.',
+    '一次输入的内容过多，未输入任何内容。',
+    '一次輸入的內容過多，未輸入任何內容。',
+  ],
   input: ['Terminal input', '终端输入', '終端機輸入'],
   tooMuch: [
     'Too much output to read aloud. Go through the lines to read it.',
