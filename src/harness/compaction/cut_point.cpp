@@ -92,8 +92,7 @@ CutPoint find_compaction_cut_point(const ContextEntries& entries, const EntryMes
     cut = std::find_if(first, entries.end(), may_begin_kept_part);
     // Long results at the very end are kept with their reply, whatever they weigh.
     while (cut == entries.end() || !may_begin_kept_part(*cut)) --cut;
-    // What the last compaction has kept is summarised now: kept once more, it would also keep that
-    // compaction's summary in the context, beside the new one.
+    // What the last compaction has kept is summarised now, unless somebody has asked for another one.
     if (const auto newer = std::find_if(fresh_begin, entries.end(), may_begin_kept_part);
         newer != entries.end() && !settings.keep_recent_again)
       cut = std::max(cut, newer);

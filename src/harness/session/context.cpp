@@ -137,8 +137,8 @@ ContextEntries select_context_entries(std::span<const SharedEntry> path) {
   bool kept = false;
   for (const SharedEntry& entry : path.first(newest)) {
     kept = kept || entry->id == first_kept;
-    // The compaction holds the system message of its time itself.
-    if (kept && !system_message_of(*entry)) selected.push_back(entry);
+    // The compaction holds the system message of its time itself, and was written from earlier ones.
+    if (kept && !system_message_of(*entry) && !entry->as<CompactionEntry>()) selected.push_back(entry);
   }
   selected.insert(selected.end(), path.begin() + newest + 1, path.end());
   return selected;

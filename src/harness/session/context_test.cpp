@@ -59,7 +59,7 @@ TEST(SessionContext, TheNewestCompactionStandsForWhatCameBefore) {
   EXPECT_THAT(with({compaction("new", "u2"), system, user("u3")}),
               ElementsAre("<new", "u2", "a2", "sys", "u3"));
   EXPECT_THAT(with({compaction("new", "new"), user("u3")}), ElementsAre("<new", "u3"));
-  EXPECT_THAT(with({compaction("new", "old")}), ElementsAre("<new", "<old", "u2", "a2"));
+  EXPECT_THAT(with({compaction("new", "old")}), ElementsAre("<new", "u2", "a2"));
 }
 
 TEST(SessionContext, SettingsComeFromTheWholeBranch) {
