@@ -318,12 +318,13 @@ std::string hex_encode_lower(std::string_view bytes) {
 }
 
 std::string percent_encode(std::string_view text, std::string_view keep) {
+  constexpr std::string_view digits = "0123456789ABCDEF";
   std::string result;
-  for (const char c : text) {
+  for (const unsigned char c : text) {
     if (is_ascii_letter_or_digit(c) || std::string_view("-._~").contains(c) || keep.contains(c))
-      result += c;
+      result += static_cast<char>(c);
     else
-      fmt::format_to(std::back_inserter(result), "%{:02X}", static_cast<unsigned char>(c));
+      result.append({'%', digits[c >> 4], digits[c & 15]});
   }
   return result;
 }

@@ -11,6 +11,9 @@ namespace {
 using Event = RequestReader::Event;
 
 constexpr size_t most_requests = 100;
+// What all requests together may hold beside bodies. A client that has sent a field once repeats it with a
+// byte.
+constexpr size_t most_held = 512 << 10;
 // What a client may send of a body before it hears that there is room for more.
 constexpr int32_t window_size = 1 << 20;
 // Of an answer. The longest tells again, percent-encoded, what was asked for.
@@ -19,6 +22,8 @@ constexpr size_t most_head_size = 1 << 20;
 constexpr size_t output_size = 64 << 10;
 // Frames that may wait for a client that sends and doesn't read.
 constexpr size_t most_waiting_frames = 1000;
+// A page that is left cancels all of its requests; going on like that costs us more than the client.
+constexpr uint64_t resets_per_second = 33;
 // To take a refusal while the request's body is still being sent.
 constexpr auto refusal_time = std::chrono::seconds(1);
 
@@ -54,6 +59,7 @@ struct Http2Connection::Stream : Exchange {
   // The request
   std::string host, cookies;
   size_t head_size = 0;
+  size_t held = 0;       // of what all requests may hold together
   size_t held_back = 0;  // of the body: the client hasn't heard yet that there is room again
 
   // The answer
@@ -79,7 +85,10 @@ struct Http2Connection::Callbacks {
   static int attempt(nghttp2_session* session, int32_t id, void* connection, Step&& step) {
     auto* stream = static_cast<Stream*>(nghttp2_session_get_stream_user_data(session, id));
     if (!stream) return 0;
-    return attempt(connection, [&](auto& self) { return step(self, *stream), 0; });
+    return attempt(connection, [&](auto& self) {
+      step(self, *stream);
+      return self.is_open() ? 0 : NGHTTP2_ERR_CALLBACK_FAILURE;  // what else has arrived isn't read
+    });
   }
 
   static int on_begin_headers(nghttp2_session*, const nghttp2_frame* frame, void* connection) {
@@ -151,6 +160,7 @@ nghttp2_session* Http2Connection::Callbacks::make_session(Http2Connection* conne
   nghttp2_option_set_no_auto_window_update(option, 1);
   nghttp2_option_set_no_closed_streams(option, 1);
   nghttp2_option_set_max_send_header_block_length(option, most_head_size);
+  nghttp2_option_set_stream_reset_rate_limit(option, 2 * most_requests, resets_per_second);
   const int failure = nghttp2_session_server_new2(&session, callbacks, connection, option);
   nghttp2_session_callbacks_del(callbacks);
   nghttp2_option_del(option);
@@ -220,7 +230,7 @@ void Http2Connection::input_over() {
 
 int Http2Connection::begin_request(int32_t id) {
   // Those count as well that the client has cancelled, while their handlers still run.
-  if (streams_.size() >= most_requests) {
+  if (streams_.size() >= most_requests || held_ >= most_held) {
     nghttp2_submit_rst_stream(session_.get(), NGHTTP2_FLAG_NONE, id, NGHTTP2_REFUSED_STREAM);
     return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
   }
@@ -230,12 +240,19 @@ int Http2Connection::begin_request(int32_t id) {
   return 0;
 }
 
+void Http2Connection::hold(Stream& stream, size_t size) {
+  stream.held += size;
+  held_ += size;
+}
+
 void Http2Connection::take_field(Stream& stream, std::string_view name, std::string_view value) {
-  if (stream.stage != Stage::head) return;  // fields after a body say nothing that handlers may trust
   Request& request = stream.request;
   stream.head_size += name.size() + value.size();
+  if (stream.head_size > most_held) return close();  // reading on would take longer than sending it
+  if (stream.stage != Stage::head) return;  // fields after a body say nothing that handlers may trust
+  hold(stream, name.size() + value.size() + sizeof(Headers::Item));
   if (stream.head_size > head_limit || request.headers.size() >= field_limit) {
-    stream.head_size = head_limit + 1;
+    stream.head_size = std::max(stream.head_size, head_limit + 1);
   } else if (name == ":method") {
     request.method = value;
   } else if (name == ":path") {
@@ -263,7 +280,8 @@ void Http2Connection::judge_head(Stream& stream, bool is_whole) {
   if (is_whole) return;
   const uint64_t length = parse_unsigned(request.headers.get("content-length")).value_or(0);
   if (length > request.body_limit) return answer(stream, refusal_of(Event::body_too_large));
-  request.body.reserve(length);  // only address space, until the bytes are there
+  // Only address space, until the bytes are there; but small pieces of it come with memory.
+  if (length > window_size) request.body.reserve(length);
   set_deadline(stream, options().patience.body);
   if (!equals_ignoring_ascii_case(request.headers.get("expect"), "100-continue")) return;
   const nghttp2_nv go_on = make_field(":status", "100");
@@ -273,7 +291,10 @@ void Http2Connection::judge_head(Stream& stream, bool is_whole) {
 void Http2Connection::take_body(Stream& stream, std::string_view bytes) {
   if (stream.stage != Stage::body) return;  // it was refused
   Request& request = stream.request;
-  if (bytes.size() > request.body_limit - request.body.size())
+  // Whoever may send only little can't do so many times at once.
+  const bool is_limited = request.body_limit < options().body_limit;
+  if (is_limited) hold(stream, bytes.size());
+  if (bytes.size() > request.body_limit - request.body.size() || (is_limited && held_ > most_held))
     return answer(stream, refusal_of(Event::body_too_large));
   request.body += bytes;
   stream.held_back += bytes.size();
@@ -287,7 +308,9 @@ void Http2Connection::make_room() {
   const Stream* longest = nullptr;
   for (const auto& [id, stream] : streams_) {
     total += stream->request.body.size();
-    if (!longest || stream->request.body.size() > longest->request.body.size()) longest = stream.get();
+    // Of several that grow at the same pace, one stays the longest.
+    if (!longest || stream->request.body.size() > longest->request.body.size() + window_size)
+      longest = stream.get();
   }
   for (const auto& [id, stream] : streams_) {
     if (stream->held_back == 0 || (total >= options().body_limit && stream.get() != longest)) continue;
@@ -321,8 +344,10 @@ void Http2Connection::answer(Stream& stream, Response response) {
   const std::string status = std::to_string(stream.response.status), length = std::to_string(options.length);
   std::vector<nghttp2_nv> fields{make_field(":status", status), make_field("date", thread_.date())};
   if (options.framing == Framing::length) fields.push_back(make_field("content-length", length));
-  for (const auto& [name, value] : stream.response.headers)
+  for (const auto& [name, value] : stream.response.headers) {
     if (!is_framing_field(name)) fields.push_back(make_field(name, value));
+    hold(stream, 2 * (name.size() + value.size()));  // nghttp2 has a copy until the client takes it
+  }
 
   const bool streams = options.framing == Framing::chunks && stream.request.method != "HEAD";
   const bool has_body = streams || stream.left.has_bytes() || stream.left.file.length > 0;
@@ -387,6 +412,7 @@ void Http2Connection::abandon(Stream& stream) {
 void Http2Connection::forget(Stream& stream) {
   if (stream.is_used()) return;
   const bool makes_room = !stream.request.body.empty();
+  held_ -= stream.held;
   streams_.erase(stream.id);
   if (makes_room) make_room();
   if (streams_.empty()) ClientSocket::set_deadline(options().patience.idle);

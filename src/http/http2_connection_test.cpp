@@ -239,6 +239,26 @@ TEST(Http2Connection, CutsOffWhoOpensAndCancels) {
   EXPECT_THAT(most, AllOf(Ge(1), Le(100)));
 }
 
+TEST(Http2Connection, HoldsLittleForAClientThatRepeatsItself) {
+  const auto server = serve([](Request&) { return text_response(200, "served"); });
+  FrameClient client(*server);
+  const std::string kept = field("x", std::string(120, 'x')).replace(0, 1, "\x40");  // "\xbe" repeats it
+  const auto open = [&](uint32_t id, const std::string& fields) {
+    client.send(frame(headers, end_headers, id, head("/", "POST") + fields));
+  };
+  open(1, kept);
+  for (uint32_t id = 3; id < 100; id += 2) open(id, std::string(150, '\xbe'));
+  EXPECT_EQ(client.read_answer(), "reset 7") << "refused";
+  for (uint32_t id = 1; id < 100; id += 2) client.send(frame(reset, none, id, big_endian(8, 4)));
+  client.send(frame(headers, both, 101, head("/")));
+  std::string answer;
+  while ((answer = client.read_answer()) == "reset 7") {
+  }
+  EXPECT_EQ(answer, "served");
+  open(103, std::string(16'000, '\xbe'));
+  EXPECT_EQ(client.read_answer(), "closed");
+}
+
 TEST(Http2Connection, ASlowReaderHoldsUpOnlyItsAnswer) {
   constexpr size_t pieces = 2000, piece = 50'000;
   std::atomic<size_t> written = 0;
@@ -280,6 +300,20 @@ TEST(Http2Connection, AnUploadGoesOnWhenACancelledOneHasMadeRoom) {
   leave.cancel();
   const std::string more = frame(window_update, none, 3, "size").substr(0, 9);
   EXPECT_THAT(client.read_until(more), EndsWith(more));
+}
+
+TEST(Http2Connection, OfUploadsAtTheSamePaceOneGoesOn) {
+  const auto server = serve([](Request&) { return text_response(200, ""); }, {.body_limit = 1'000'000});
+  FrameClient client(*server);
+  client.send(frame(settings, end_stream, 0));  // "understood", which lets 1 MB come at first
+  for (const uint32_t id : {1, 3}) client.send(frame(headers, end_headers, id, head("/", "POST")));
+  for (int i = 0; i < 60; ++i)
+    for (const uint32_t id : {3, 1}) client.send(frame(data, none, id, std::string(16'000, 'b')));
+  client.send(frame(ping, none, 0, "its time"));
+  const std::string received = client.read_until("its time");
+  const auto more = [](uint32_t id) { return frame(window_update, none, id, "size").substr(0, 9); };
+  EXPECT_TRUE(received.contains(more(1)));
+  EXPECT_FALSE(received.contains(more(3)));
 }
 
 TEST(Http2Connection, FillsSilentStreamsAndEndsSilentRequests) {
