@@ -84,9 +84,9 @@ http::Response get_terminals(AppState& state, http::Request&) {
 }
 
 constexpr Route rows[] = {
-    {"GET", "/api/desktop/alive", get_alive},
-    {"POST", "/api/desktop/alive", post_alive},
-    {"GET", "/api/desktop/running", get_running},
+    {"GET", "/api/desktop/alive", get_alive, Waits::never},
+    {"POST", "/api/desktop/alive", post_alive, Waits::never},
+    {"GET", "/api/desktop/running", get_running, Waits::never},
     {"GET", "/api/desktop/terminals", get_terminals},
 };
 

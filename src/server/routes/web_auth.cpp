@@ -59,9 +59,9 @@ http::Response log_out(AppState& state, http::Request& request) {
 }
 
 constexpr Route rows[] = {
-    {"GET", "/api/web-auth", get_status},
-    {"POST", "/api/web-auth", log_in},
-    {"DELETE", "/api/web-auth", log_out},
+    {"GET", "/api/web-auth", get_status, Waits::never},
+    {"POST", "/api/web-auth", log_in, Waits::never},
+    {"DELETE", "/api/web-auth", log_out, Waits::never},
 };
 
 }  // namespace
