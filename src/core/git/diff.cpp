@@ -22,6 +22,21 @@ namespace {
 constexpr size_t patch_limit = 2 << 20;
 constexpr size_t new_file_limit = 256 << 10;
 
+/// As git writes names that would break its lines.
+std::string quote_if_needed(const std::string& path) {
+  constexpr std::string_view special = "\a\b\t\n\v\f\r\"\\", letters = "abtnvfr\"\\";
+  std::string quoted = "\"";
+  for (const char c : path) {
+    if (const size_t at = special.find(c); at != special.npos)
+      quoted.append({'\\', letters[at]});
+    else if ((c >= 0 && c < ' ') || c == '\x7F')
+      quoted += fmt::format("\\{:03o}", int{c});
+    else
+      quoted += c;
+  }
+  return quoted.size() == path.size() + 1 ? path : quoted + '"';
+}
+
 /// The file and its repository. Only the folder is resolved: a link is a file of its own.
 struct Place {
   std::string root;
@@ -49,6 +64,8 @@ std::optional<PorcelainEntry> find_change(const Place& place, const std::string&
   std::optional<PorcelainEntry> change;
   for (std::span<const std::string> rest = records; !rest.empty();) {
     const auto entry = parse_porcelain_entry(rest);
+    // Where a folder and a file take each other's place, git also tells of the files in the folder.
+    if (entry && entry->path.starts_with(place.path + '/')) continue;
     // What only the index has forgotten comes twice: deleted there, and new on the disk.
     const bool is_new_file =
         entry && entry->index == "?" && !entry->is_directory && entry->path == place.path;
@@ -126,19 +143,11 @@ GitFileDiff diff_known_file(const Place& place, const PorcelainEntry& change, st
   auto output = compare(place, options, status == "conflict", paths, cancel);
   const auto say = [&](const char* kind) { return GitFileDiff{.kind = kind, .status = status}; };
   if (!output) return say("unsupported");
-  if (output->text.contains("\n@@ ")) return show_patch(status, std::move(output->text), output->truncated);
-  const bool is_binary = output->text.contains("Binary files") || output->text.contains("GIT binary patch");
+  std::string patch = patch_of_file(output->text, place.path);
+  const bool truncated = output->truncated && output->text.ends_with(patch);
+  if (patch.contains("\n@@ ")) return show_patch(status, std::move(patch), truncated);
+  const bool is_binary = patch.contains("Binary files") || patch.contains("GIT binary patch");
   return say(is_binary ? "binary" : "no_changes");
-}
-
-/// As git writes names that would break its lines.
-std::string quote_if_needed(std::string path) {
-  const bool is_plain =
-      std::ranges::none_of(path, [](char c) { return c == '"' || c == '\\' || (c >= 0 && c < ' '); });
-  if (is_plain) return path;
-  std::string quoted;
-  append_json_string(quoted, path);
-  return quoted;
 }
 
 }  // namespace
@@ -146,6 +155,23 @@ std::string quote_if_needed(std::string path) {
 bool is_path_in_repository(std::string_view path) {
   const auto names = split(path, '/');
   return !path.empty() && !path.starts_with('/') && !path.contains('\0') && !std::ranges::count(names, "..");
+}
+
+std::string patch_of_file(std::string_view patch, const std::string& path) {
+  const std::string name = to_utf8(path);
+  const std::string head =
+      fmt::format("diff --git {} {}\n", quote_if_needed("a/" + name), quote_if_needed("b/" + name));
+  const std::string moved = fmt::format(" to {}\n", quote_if_needed(name));
+  std::string kept;
+  while (!patch.empty()) {
+    const size_t end = std::min(patch.find("\ndiff --"), patch.size() - 1) + 1;
+    const std::string_view part = patch.substr(0, end), fields = part.substr(0, part.find("\n@@ "));
+    if (!part.starts_with("diff --git ") || part.starts_with(head) || fields.contains("\nrename" + moved) ||
+        fields.contains("\ncopy" + moved))
+      kept += part;
+    patch.remove_prefix(end);
+  }
+  return kept;
 }
 
 std::string synthesize_new_file_diff(std::string_view path, std::string_view text, std::string_view mode) {

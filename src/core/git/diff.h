@@ -35,6 +35,10 @@ constexpr uint32_t max_diff_context = 500;
 /// Whether a path, taken from a repository's top folder, can't lead out of it by its text.
 bool is_path_in_repository(std::string_view path);
 
+/// One file's part of a patch. Where a folder takes a file's place, or the reverse, git also shows what is in
+/// the folder.
+std::string patch_of_file(std::string_view patch, const std::string& path);
+
 /// A patch that adds a whole text.
 std::string synthesize_new_file_diff(std::string_view path, std::string_view text,
                                      std::string_view mode = "100644");

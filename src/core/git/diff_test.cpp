@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "core/git/blob.h"
 #include "core/git/git_fixture.h"
+#include "core/git/history.h"
 #include "core/git/status.h"
 
 namespace corvid {
@@ -87,6 +88,39 @@ TEST_F(GitDiffTest, ShowsWhatGitKnowsWhereAFolderIs) {
   EXPECT_EQ(show("library"), "modified: directory");
   const GitStatus status = git_status(root, LineTotals::left_out, CancelToken::none());
   EXPECT_EQ(status.files.size(), 3) << "what is new in the library, too";
+}
+
+TEST_F(GitDiffTest, ShowsOneFileWhereAFolderTakesItsPlace) {
+  write("a", "one\ntwo\nthree\n");
+  write("\"ü\t", "one\n");
+  write("folder/inner", "one\n");
+  commit();
+  git({"mv", "a", "renamed"});
+  ASSERT_TRUE(remove_file(root + "/\"ü\t"));
+  ASSERT_TRUE(remove_tree(root + "/folder"));
+  for (const char* name : {"a/new", "\"ü\t/new", "folder"}) write(name, "new\n");
+  write("renamed", "one\ntwo\nthree\nfour\n");
+  EXPECT_EQ(show("folder"), "untracked: text +1 -0");
+  git({"add", "-A"});
+  const std::tuple<std::string, std::string, std::string> files[] = {
+      {"renamed", "a", "renamed: text +1 -0"},
+      {"\"ü\t", "", "deleted: text +0 -1"},
+      {"folder", "", "added: text +1 -0"},
+      {"folder/inner", "", "deleted: text +0 -1"},
+  };
+  std::vector<std::string> patches;
+  for (const auto& [name, original, shown] : files) {
+    EXPECT_EQ(show(name, {.original_path = original}), shown) << name;
+    patches.push_back(diff(name, {.original_path = original}).patch.value_or("none"));
+  }
+  commit();
+  const std::string id(trim(git({"rev-parse", "HEAD"})));
+  for (size_t i = 0; i < patches.size(); ++i) {
+    const auto& [name, original, shown] = files[i];
+    const auto patch = git_commit_diff({.folder = root, .id = id, .path = name, .original_path = original},
+                                       CancelToken::none());
+    EXPECT_EQ(patch, patches[i]);
+  }
 }
 
 TEST_F(GitDiffTest, ShowsWhatIsThereBeforeTheFirstCommitAndInAConflict) {

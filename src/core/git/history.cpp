@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "core/git/repository.h"
 #include "core/git/run.h"
+#include "os/path.h"
 
 namespace corvid {
 
@@ -206,8 +207,9 @@ std::optional<std::string> git_commit_diff(const GitCommitDiffOptions& options, 
   arguments.insert(arguments.end(), {"--", options.path});
   if (options.original_path && is_path_in_repository(*options.original_path))
     arguments.push_back(*options.original_path);
-  auto patch = run_git(*root, arguments, cancel);
-  return patch && !trim(*patch).empty() ? std::optional(*std::move(patch)) : std::nullopt;
+  const std::string patch =
+      patch_of_file(run_git(*root, arguments, cancel).value_or(""), normalize_path_lexically(options.path));
+  return trim(patch).empty() ? std::nullopt : std::optional(patch);
 }
 
 }  // namespace corvid

@@ -31,9 +31,12 @@ constexpr const char* misleading_variables[] = {
 
 // Whatever a person has set for reading git's output themselves.
 constexpr const char* usual_settings[] = {
+    "core.quotePath=false",
     "log.showSignature=false",
     "log.showRoot=true",
     "diff.noprefix=false",
+    "diff.srcPrefix=a/",
+    "diff.dstPrefix=b/",
     "diff.mnemonicPrefix=false",
     "diff.orderFile=/dev/null",  // git fails without that file, and reads whatever it may be
     "diff.renames=true",
