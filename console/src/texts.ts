@@ -21,6 +21,7 @@ export const texts = {
   save: ['Save', '保存', '儲存'],
   remove: ['Remove', '移除', '移除'],
   copy: ['Copy', '复制', '複製'],
+  moment: ['One moment…', '请稍候…', '請稍候…'],
   copied: ['Copied', '已复制', '已複製'],
 
   unreachable: [

@@ -174,6 +174,7 @@ test('on a phone Enter begins a line, and nothing lies where nobody sees it', as
   await bench.ask('/open/told');
   await page.getByText('Working…').waitFor({ state: 'detached' });
   await page.setViewportSize({ width: 280, height: 740 });
+  await message.tap();
   await press('Show all');
   await page.getByRole('button', { name: 'Context' }).tap();
   await page.getByRole('button', { name: 'Summarise earlier messages' }).tap({ trial: true });

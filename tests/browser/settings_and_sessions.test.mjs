@@ -372,7 +372,7 @@ test('the folder that was opened last shows, and the keyboard stays in the list'
   await (await late).finished();
   await becomes(() => shown.textContent(), join(bench.project, 'b'));
   await press('Use this folder');
-  assert.equal(await page.evaluate(() => document.activeElement.value), join(bench.project, 'b'));
+  assert.equal(await page.getByLabel('Folder').inputValue(), join(bench.project, 'b'));
 
   // Nobody has to wait for the folders in a folder to use it.
   await press('Browse');

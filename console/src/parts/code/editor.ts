@@ -310,6 +310,12 @@ export class CodeEditor {
   focus(): void {
     this.view.focus();
   }
+  /** As somebody does. Says whether it can be changed. */
+  type(text: string): boolean {
+    const { state } = this.view;
+    if (this.canChange) this.view.dispatch(state.replaceSelection(text), { userEvent: 'input.type', scrollIntoView: true });
+    return this.canChange;
+  }
   get hasKeys(): boolean {
     return this.view.hasFocus;
   }

@@ -1,7 +1,7 @@
 // Where the box looks: a row for each kind of thing that one can go to by typing its name.
 import { api } from '../../api/client';
 import { available, shownKey } from '../../commands.svelte';
-import { focusWhenThere, isTouched } from '../../focus';
+import { focusWhenThere, isTouched, textIn } from '../../focus';
 import { fit } from '../../match';
 import type { IconName } from '../../parts/Icon.svelte';
 import { router, sessionPath } from '../../router.svelte';
@@ -78,11 +78,7 @@ export async function findFiles(typed: string, folder: Folder, signal: AbortSign
     points: fit(path, typed),
     act: () => {
       openFile(path);
-      if (isTouched) return;
-      // In the tree the keyboard would follow to the file's row.
-      (document.activeElement as HTMLElement | null)?.blur();
-      const text = `[data-pane=files] [data-text="${CSS.escape(folder.pathOf(path))}"]`;
-      focusWhenThere(() => document.querySelector<HTMLElement>(text));
+      focusWhenThere(textIn('files', folder.pathOf(path)));
     },
   }));
 }

@@ -165,6 +165,10 @@ export class Screen {
     this.terminal.textarea?.addEventListener('blur', () => (this.hasKeys = false));
     if (this.terminal.textarea) {
       this.terminal.textarea.dataset.first = '';
+      this.terminal.textarea.addEventListener('typed', (event) => {
+        event.preventDefault();
+        this.type((event as CustomEvent<string>).detail);
+      });
       this.takeDeadKeys(this.terminal.textarea);
     }
     addEventListener('pagehide', this.leaveToOthers);
