@@ -57,6 +57,13 @@ std::optional<std::string_view> exposure_of(const Json* value) {
   return known == std::end(exposures) ? std::nullopt : std::optional(*known);
 }
 
+/// The repository around a folder, or else the folder itself.
+std::string project_around(const std::string& folder) {
+  for (const std::string& place : folders_upwards(folder))
+    if (exists(join_path(place, ".git"))) return place;
+  return folder;
+}
+
 /// Programs look for settings in all folders above theirs. So none of those may be the project's, and none
 /// everybody's, as /tmp is.
 std::vector<std::string> places_outside(const std::string& project, const AgentPaths& paths) {
@@ -178,9 +185,10 @@ McpEndpoint mcp_endpoint(const AgentPaths& paths, const std::string& name, const
   Environment environment = current_environment();
   environment.erase("NIMBO_WEB_PASSWORD");
   environment.try_emplace("LANG", "C.UTF-8");
-  const std::string project = absolute_normalized_path(directory.empty() ? "." : directory);
-  environment["PWD"] = project;
-  if (load_trust(paths, project).decided != true) {
+  const std::string place = absolute_normalized_path(directory.empty() ? "." : directory);
+  environment["PWD"] = place;
+  if (load_trust(paths, place).decided != true) {
+    const std::string project = project_around(place);
     endpoint.shelters = places_outside(project, paths);
     forget_project(environment, project);
   }

@@ -76,7 +76,8 @@ TEST(McpEndpoint, TakesValuesFromTheEnvironment) {
 
 TEST_F(McpConfigTest, AProgramStartsOutsideUntilTheProjectIsTrusted) {
   const std::string others = paths.agent_dir + "/python";
-  ::setenv("PYTHONPATH", (project + "/lib:lib::" + others).c_str(), 1);
+  write("repo/.git/HEAD", "");
+  ::setenv("PYTHONPATH", (folder / "repo/lib:lib::" + others).c_str(), 1);
   ::setenv("INIT_CWD", project.c_str(), 1);
   const auto start = [&](const std::string& folder) {
     return mcp_endpoint(paths, "s", {.command = "x", .env = {{"OWN", project}}}, folder);
