@@ -84,7 +84,9 @@ test('what a project has of its own is used once somebody wants it', async (t) =
   await page.getByRole('textbox', { name: 'Its command' }).fill('no-such-birds --api-key a-secret');
   await page.getByRole('checkbox', { name: 'Only in project' }).first().click();
   await press('Add');
-  await page.getByRole('checkbox', { name: 'project and all folders below it', checked: false }).waitFor();
+  for (const list of ['#mcpServers', '#skills', '#packages'])
+    await page.locator(list).getByRole('checkbox', { name: 'project and all folders below it', checked: false }).waitFor();
+  await see('What it has of its own waits for this');
   await page.getByRole('link', { name: 'Back to the sessions' }).click();
   await see('This starts: no-such-birds');
   await press('Use them');
@@ -412,7 +414,7 @@ test('a server of tools is added and tried, and an open conversation uses it', a
   writeFileSync(
     server,
     `import { createInterface } from 'node:readline';
-     const answers = ${JSON.stringify(answers).replace('"BIRD"', 'process.env.BIRD')};
+     const answers = ${JSON.stringify(answers).replace('"BIRD"', 'process.env.BIRD + process.cwd()')};
      createInterface({ input: process.stdin }).on('line', (line) => {
        const { id, method } = JSON.parse(line);
        if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: answers[method] ?? {} }));
@@ -429,6 +431,7 @@ test('a server of tools is added and tried, and an open conversation uses it', a
   await page.getByRole('textbox', { name: 'Name' }).fill('our birds');
   await press('Add');
   await see('name.bird');
+  await page.getByRole('checkbox', { name: 'project and all folders below it' }).check();
   await page.getByRole('link', { name: 'Back to the sessions' }).click();
   await press('Use the new ones');
   await page.getByRole('button', { name: 'Use the new ones' }).waitFor({ state: 'detached' });
@@ -436,7 +439,7 @@ test('a server of tools is added and tried, and an open conversation uses it', a
   await say('Name a bird');
   await see('Heard.');
   await page.getByRole('button', { name: 'name bird, our birds' }).click();
-  await see('a wren');
+  await see(`a wren${bench.project}`);
   assert.deepEqual(bench.faults, []);
 });
 

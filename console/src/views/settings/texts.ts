@@ -109,6 +109,24 @@ export const needTexts = {
   variable: ['Signing in needs the variable {0}.', '登录需要环境变量 {0}。', '登入需要環境變數 {0}。'],
 } as const satisfies Record<string, Text>;
 
+export const trustTexts = {
+  trust: [
+    'Trust {0} and all folders below it, with the settings, skills and servers that they have now and later',
+    '信任 {0} 及其所有子文件夹，包括其现在和以后自带的设置、技能和服务器',
+    '信任 {0} 及其所有子資料夾，包括其現在和日後自帶的設定、技能和伺服器',
+  ],
+  unlisted: [
+    'What it has of its own waits for this, and isn’t listed yet.',
+    '其自带的内容需要你先信任，目前尚未列出。',
+    '其自帶的內容需要你先信任，目前尚未列出。',
+  ],
+  startsElsewhere: [
+    'Servers need this to work with the project’s files. Until then, those that are programs start in an empty folder, where the project can’t make them run its code. That folder is deleted when they end.',
+    '服务器需要你先信任，才能处理项目的文件。在此之前，以程序形式运行的服务器会在空文件夹中启动，以免项目借它们运行自己的代码。它们结束后，该文件夹会被删除。',
+    '伺服器需要你先信任，才能處理專案的檔案。在此之前，以程式形式執行的伺服器會在空資料夾中啟動，以免專案藉它們執行自己的程式碼。它們結束後，該資料夾會被刪除。',
+  ],
+} as const satisfies Record<string, Text>;
+
 export const serverTexts = {
   none: ['No servers yet.', '尚无服务器。', '尚無伺服器。'],
   test: ['Test', '测试', '測試'],
