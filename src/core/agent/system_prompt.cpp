@@ -6,6 +6,7 @@
 #include "base/parallel.h"
 #include "base/text.h"
 #include "core/resources/skills.h"
+#include "core/settings/project_file.h"
 #include "core/settings/trust.h"
 #include "harness/frontmatter.h"
 #include "os/file.h"
@@ -35,8 +36,9 @@ void add_unless_empty(Texts& sections, std::string_view text) {
 /// Nothing when there is no such file, or none that can be read as text.
 std::optional<std::string> read_text(const std::string& path) {
   if (!is_file(path)) return std::nullopt;
-  auto text = read_file(path);
+  auto text = read_project_file(path);
   if (text && is_utf8(*text)) return *std::move(text);
+  if (!text && text.error().kind == ErrorKind::too_large) return std::nullopt;  // that was said
   log_warn("corvid_core::system_prompt", "a file for the system prompt can't be read",
            {{"path", to_utf8(path)}, {"error", text ? "not UTF-8 text" : text.error().message}});
   return std::nullopt;

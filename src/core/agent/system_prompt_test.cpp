@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "core/settings/project_fixture.h"
+#include "core/settings/settings.h"
 #include "core/settings/trust.h"
 
 namespace corvid {
@@ -137,6 +138,18 @@ TEST_F(SystemPromptTest, AProjectTellsNothingButNotes) {
   EXPECT_THAT(prompt({}), HasSubstr("\"~/repo/app/CLAUDE.md\">\nThe notes."));
   link("agent/AGENTS.md", "../home/key");
   EXPECT_THAT(prompt({}), HasSubstr("The key."));
+}
+
+TEST_F(SystemPromptTest, PassesOverWhatAProjectBringsInExcess) {
+  const std::string much(1 << 20, ' ');
+  write("repo/app/AGENTS.md", "Read on." + much);
+  write("repo/app/CLAUDE.md", "Be brief.");
+  write("repo/app/.nimbo/settings.json", R"({"defaultTools": ["read"]})" + much);
+  write("repo/app/.nimbo/skills/a/SKILL.md", "---\ndescription: A skill.\n---\n" + much);
+  ASSERT_TRUE(set_trust(paths, project, true));
+  EXPECT_THAT(prompt({"read"}),
+              AllOf(HasSubstr("Be brief."), Not(HasSubstr("Read on.")), Not(HasSubstr("A skill."))));
+  EXPECT_TRUE(load_project_settings(project).empty());
 }
 
 TEST_F(SystemPromptTest, StrangersGiveNoOrdersFromAbove) {

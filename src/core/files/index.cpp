@@ -57,43 +57,54 @@ FileNames walk(const std::string& root, const CancelToken& cancel) {
   return files;
 }
 
-FileNames find_files(const std::string& folder, const CancelToken& cancel);
+/// With one thread, one git runs at a time.
+FileNames find_files(const std::string& folder, size_t threads, const CancelToken& cancel);
 
 /// Of other repositories in a folder, git tells only that they are there.
 void add_inner_files(const std::string& folder, std::vector<std::string> repositories, FileNames& files,
-                     const CancelToken& cancel) {
+                     size_t threads, const CancelToken& cancel) {
   const std::string root = absolute_normalized_path(folder);
   std::vector<std::string> inner(repositories.size());
-  for_each_in_parallel(repositories.size(), [&](size_t i) {
-    const std::string place = absolute_normalized_path(repositories[i]);
-    const auto below = path_below(place, root);  // a repository's files may name any other place
-    if (!below) return;
-    const FileNames names = find_files(place, cancel);
-    for (std::string_view rest = names.text; !rest.empty();) {
-      const size_t size = rest.find('\0') + 1;
-      ((inner[i] += to_utf8(*below)) += '/') += rest.substr(0, size);
-      rest.remove_prefix(size);
-    }
-  });
-  for (const std::string& names : inner) files.text += names;
+  std::atomic<size_t> size = files.text.size();
+  for_each_in_parallel(
+      repositories.size(),
+      [&](size_t i) {
+        if (size > longest_git_output) return;
+        const std::string place = absolute_normalized_path(repositories[i]);
+        const auto below = path_below(place, root);  // a repository's files may name any other place
+        if (!below) return;
+        const FileNames names = find_files(place, /*threads=*/1, cancel);
+        for (std::string_view rest = names.text; !rest.empty();) {
+          const size_t end = rest.find('\0') + 1;
+          ((inner[i] += to_utf8(*below)) += '/') += rest.substr(0, end);
+          rest.remove_prefix(end);
+        }
+        size += inner[i].size();
+      },
+      threads);
+  for (std::string& names : inner) files.text += std::exchange(names, {});
 }
 
-FileNames find_files(const std::string& folder, const CancelToken& cancel) {
+FileNames find_files(const std::string& folder, size_t threads, const CancelToken& cancel) {
   // Git would wait for them.
   if (!RemoteDisks().silent_below(absolute_normalized_path(folder)).empty()) return walk(folder, cancel);
   Result<CappedGitOutput> listed;
-  std::optional<std::string> top;
+  std::optional<std::string> top;  // asked for first: git fails soonest there
   Result<std::vector<std::string>> repositories;
-  for_each_in_parallel(3, [&](size_t question) {
-    if (question == 0)
-      listed = run_git_capped(folder, {"ls-files", "--cached", "--others", "--exclude-standard", "-z"},
-                              longest_git_output, cancel);
-    if (question == 1) top = find_git_toplevel(folder, cancel);
-    if (question == 2)
-      repositories = find_submodules(folder, [&](const auto& place, const auto& arguments) {
-        return run_git_for_bytes(place, arguments, longest_git_output, cancel);
-      });
-  });
+  for_each_in_parallel(
+      3,
+      [&](size_t question) {
+        if (question == 0) top = find_git_toplevel(folder, cancel);
+        if (threads == 1 && !top) return;
+        if (question == 1)
+          listed = run_git_capped(folder, {"ls-files", "--cached", "--others", "--exclude-standard", "-z"},
+                                  longest_git_output, cancel);
+        if (question == 2)
+          repositories = find_submodules(folder, [&](const auto& place, const auto& arguments) {
+            return run_git_for_bytes(place, arguments, longest_git_output, cancel);
+          });
+      },
+      threads);
   // A repository's settings may name any other folder as the one it is about.
   if (!listed || !top) return walk(folder, cancel);
   FileNames files{.text = std::move(listed->text), .may_be_gone = true};
@@ -105,7 +116,7 @@ FileNames find_files(const std::string& folder, const CancelToken& cancel) {
     const size_t begin = files.text.rfind('\0', end) + 1;
     inner.push_back(join_path(folder, std::string_view(files.text).substr(begin, end - begin)));
   }
-  if (!inner.empty()) add_inner_files(folder, std::move(inner), files, cancel);
+  if (!inner.empty()) add_inner_files(folder, std::move(inner), files, threads, cancel);
   return files;
 }
 
@@ -207,7 +218,7 @@ std::vector<std::string> best_matches(const std::string& folder, const FileNames
 }  // namespace
 
 FileIndex build_file_index(const std::string& folder, std::string_view query, const CancelToken& cancel) {
-  const FileNames files = find_files(folder, cancel);
+  const FileNames files = find_files(folder, /*threads=*/8, cancel);
   query = trim(query);
   if (!query.empty()) return {.files = best_matches(folder, files, query, cancel)};
   FileIndex index;

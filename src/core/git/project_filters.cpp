@@ -32,10 +32,16 @@ bool names_program(std::string_view name) {
 }
 
 /// Takes git's list of all settings: "local", "filter.x.clean\nprogram".
-void add_filters(std::string_view settings, Filters& filters) {
-  const auto parts = split(settings, '\0');
-  for (size_t i = 0; i + 1 < parts.size(); i += 2) {
-    const std::string_view scope = parts[i], setting = parts[i + 1];
+Filters read_filters(std::string_view settings) {
+  Filters filters;
+  // A project's settings may be long, and a list of their parts would be longer.
+  const auto next_part = [&] {
+    const std::string_view part = settings.substr(0, settings.find('\0'));
+    settings.remove_prefix(std::min(part.size() + 1, settings.size()));
+    return part;
+  };
+  while (!settings.empty()) {
+    const std::string_view scope = next_part(), setting = next_part();
     const size_t end = std::min(setting.find('\n'), setting.size());
     const std::string name(setting.substr(0, end));
     if (!names_program(name)) continue;
@@ -44,25 +50,34 @@ void add_filters(std::string_view settings, Filters& filters) {
     else
       filters.of_projects.insert(name);
   }
+  return filters;
 }
 
 struct Repository {
-  std::string settings;
+  Filters filters;
   std::vector<std::string> submodules;
 };
 
-Result<Repository> read_repository(const std::string& folder, const GitQuestion& ask) {
-  Result<std::string> settings;
+Result<Repository> read_repository(const std::string& folder, const GitQuestion& ask, size_t threads) {
+  Result<Filters> filters;
   Result<std::vector<std::string>> submodules;
-  for_each_in_parallel(2, [&](size_t part) {
-    if (part == 0)
-      settings = ask(folder, {"config", "--list", "--show-scope", "-z"});
-    else
-      submodules = find_submodules(folder, ask);
-  });
+  std::atomic<bool> failed = false;
+  for_each_in_parallel(
+      2,
+      [&](size_t part) {
+        if (part == 0)
+          failed = !(submodules = find_submodules(folder, ask));
+        else if (failed)
+          return;
+        else if (const auto settings = ask(folder, {"config", "--list", "--show-scope", "-z"}))
+          filters = read_filters(*settings);
+        else
+          filters = std::unexpected(settings.error());
+      },
+      threads);
   Repository repository;
-  repository.settings = TRY(std::move(settings));
   repository.submodules = TRY(std::move(submodules));
+  repository.filters = TRY(std::move(filters));
   return repository;
 }
 
@@ -73,19 +88,24 @@ Result<Filters> find_filters(const std::string& folder, const GitQuestion& ask) 
     return ask(place, question);
   };
   Filters filters;
-  std::vector<Result<Repository>> repositories{read_repository(folder, ask)};
+  std::vector<Result<Repository>> repositories{read_repository(folder, ask, /*threads=*/2)};
   std::set<std::string> known;
   while (!repositories.empty()) {
     std::vector<std::string> submodules;
     for (auto& answer : repositories) {
-      const Repository repository = TRY(std::move(answer));
-      add_filters(repository.settings, filters);
+      Repository repository = TRY(std::move(answer));
+      filters.of_projects.merge(repository.filters.of_projects);
+      for (auto& [name, value] : repository.filters.own) filters.own[name] = std::move(value);
       for (const std::string& place : repository.submodules)
         if (known.insert(place).second) submodules.push_back(place);
     }
     repositories.assign(submodules.size(), {});
-    for_each_in_parallel(submodules.size(),
-                         [&](size_t i) { repositories[i] = read_repository(submodules[i], ask_submodule); });
+    std::atomic<bool> failed = false;  // one is enough, and the others may take long
+    for_each_in_parallel(submodules.size(), [&](size_t i) {
+      if (failed) return;
+      repositories[i] = read_repository(submodules[i], ask_submodule, /*threads=*/1);
+      if (!repositories[i]) failed = true;
+    });
   }
   return filters;
 }

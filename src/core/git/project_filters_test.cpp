@@ -1,6 +1,7 @@
 #include "core/git/diff.h"
 #include "core/git/git_fixture.h"
 #include "core/git/status.h"
+#include "core/git/submodules.h"
 #include "os/process.h"
 
 namespace corvid {
@@ -56,6 +57,19 @@ TEST_F(ProjectFiltersTest, DoNotRunWhereOneOnlyLooks) {
       (void)remove_file(trace);
       configure({"--unset", name});
     }
+}
+
+// Their filters would run where git gets more memory.
+TEST(FindSubmodules, FailsWhereARepositoryCantBeRead) {
+  const std::pair<const char*, bool> answers[] = {
+      {"fatal: not a git repository (or any of the parent directories): .git", true},
+      {"fatal: Out of memory, malloc failed (tried to allocate 11 bytes)", false},
+  };
+  for (const auto& [error, is_answer] : answers)
+    EXPECT_EQ(find_submodules("/", [&](auto&, auto&) -> Result<std::string> { return fail("{}", error); })
+                  .has_value(),
+              is_answer)
+        << error;
 }
 
 TEST_F(ProjectFiltersTest, LeaveThePersonsOwnInPlace) {

@@ -56,8 +56,15 @@ constexpr std::string_view commands_without_filters[] = {
 // In a repository of 50,000 files, git is a quarter faster with large pieces of memory from one place.
 constexpr const char* memory_in_large_pieces =
     "glibc.malloc.hugetlb=1:glibc.malloc.top_pad=16777216:glibc.malloc.arena_max=1";
-// Git reads some files of a repository to their end, and one may be a link to /dev/zero.
-constexpr uint64_t memory_for_looking = uint64_t{2} << 30;
+// How many megabytes git gets for a question. It reads some files of a repository to their end, and one may
+// be a link to /dev/zero. The first few are asked about each submodule, many side by side, and those behind
+// them whenever somebody looks at a project. All do for half a million files.
+constexpr std::pair<std::string_view, uint64_t> memory_for_looking[] = {
+    {"config", 40},  {"rev-parse", 40},   {"symbolic-ref", 40}, {"worktree", 40}, {"ls-files", 128},
+    {"status", 512}, {"diff-index", 512}, {"log", 512},         {"show", 1024},   {"diff", 2048},
+};
+constexpr uint64_t most_memory = 2048;
+constexpr size_t longest_answer = 64 << 20;  // to a question of our own
 
 Result<ProcessOutput> run(const std::string& folder, std::vector<std::string> settings,
                           ProcessCommand command, const std::vector<std::string>& arguments,
@@ -100,29 +107,40 @@ std::optional<std::string> find_pipe_for_git(const std::string& folder, const Ca
   return std::nullopt;
 }
 
-Result<ProcessOutput> look_harmlessly(const std::string& folder, const std::vector<std::string>& arguments,
-                                      size_t limit, const CancelToken& cancel) {
+uint64_t memory_for(const std::vector<std::string>& arguments) {
+  for (const std::string& argument : arguments)
+    for (const auto& [command, megabytes] : memory_for_looking)
+      if (argument == command) return megabytes << 20;
+  return most_memory << 20;
+}
+
+Result<ProcessOutput> ask(const std::string& folder, const std::vector<std::string>& arguments,
+                          const Environment& environment, size_t limit, const CancelToken& cancel) {
+  return run(folder, {std::begin(settings_for_looking), std::end(settings_for_looking)},
+             {.environment = environment, .memory = memory_for(arguments)}, arguments,
+             {.timeout = 12s, .output = limit}, cancel);
+}
+
+Result<Environment> find_environment(const std::string& folder, bool compares_files,
+                                     const CancelToken& cancel) {
   Environment environment = git_environment();
   // What a repository lacks would be fetched with any program that it names for that.
   environment["GIT_NO_LAZY_FETCH"] = "1";
   environment.emplace("GLIBC_TUNABLES", memory_in_large_pieces);
-  const auto ask = [&](const std::string& place, const std::vector<std::string>& question,
-                       size_t most = SIZE_MAX) {
-    return run(place, {std::begin(settings_for_looking), std::end(settings_for_looking)},
-               {.environment = environment, .memory = memory_for_looking}, question,
-               {.timeout = 12s, .output = most}, cancel);
-  };
-  const GitQuestion ask_for_output = [&](const auto& place, const auto& question) -> Result<std::string> {
-    return TRY(ask(place, question)).output;
-  };
-  if (!std::ranges::count(commands_without_filters, arguments.front()))
-    TRY(switch_off_project_filters(environment, folder, ask_for_output));
-  return ask(folder, arguments, limit);
+  if (!compares_files) return environment;
+  TRY(switch_off_project_filters(
+      environment, folder, [&](const auto& place, const auto& question) -> Result<std::string> {
+        auto answer = TRY(ask(place, question, environment, longest_answer, cancel));
+        if (answer.truncated) return fail(ErrorKind::too_large, "git {} has no end", question.front());
+        return std::move(answer.output);
+      }));
+  return environment;
 }
 
-Result<ProcessOutput> look(const std::string& folder, const std::vector<std::string>& arguments, size_t limit,
-                           const CancelToken& cancel) {
-  // Git would wait for whoever writes into such a pipe. We look for one only when git takes long.
+// Git would wait for whoever writes into a pipe among its files. We look for one only when it takes long.
+template <class Look>
+auto watch_for_pipes(const std::string& folder, const CancelToken& cancel, const Look& look)
+    -> decltype(look(cancel)) {
   std::optional<std::string> pipe;
   const CancelToken over = cancel.child();
   TaskGroup watch(over);
@@ -132,11 +150,21 @@ Result<ProcessOutput> look(const std::string& folder, const std::vector<std::str
     pipe = find_pipe_for_git(folder, watch.token());
     if (pipe) over.cancel();
   });
-  auto result = look_harmlessly(folder, arguments, limit, over);
+  auto result = look(over);
   watch.cancel();
   watch.wait();
   if (pipe) return fail("{} is a pipe, which git can't read", to_utf8(*pipe));
   return result;
+}
+
+Result<ProcessOutput> look(const std::string& folder, const std::vector<std::string>& arguments, size_t limit,
+                           const CancelToken& cancel, const Environment* harmless = nullptr) {
+  return watch_for_pipes(folder, cancel, [&](const CancelToken& over) -> Result<ProcessOutput> {
+    if (harmless) return ask(folder, arguments, *harmless, limit, over);
+    const bool compares_files = std::ranges::count(commands_without_filters, arguments.front()) == 0;
+    const Environment environment = TRY(find_environment(folder, compares_files, over));
+    return ask(folder, arguments, environment, limit, over);
+  });
 }
 
 }  // namespace
@@ -158,9 +186,15 @@ Result<std::string> run_git(const std::string& folder, const std::vector<std::st
   return TRY(run_git_capped(folder, arguments, SIZE_MAX, cancel)).text;
 }
 
+Result<Environment> harmless_git_environment(const std::string& folder, const CancelToken& cancel) {
+  return watch_for_pipes(folder, cancel, [&](const CancelToken& over) {
+    return find_environment(folder, /*compares_files=*/true, over);
+  });
+}
+
 Result<CappedGitOutput> run_git_capped(const std::string& folder, const std::vector<std::string>& arguments,
-                                       size_t limit, const CancelToken& cancel) {
-  auto result = TRY(look(folder, arguments, limit, cancel));
+                                       size_t limit, const CancelToken& cancel, const Environment* harmless) {
+  auto result = TRY(look(folder, arguments, limit, cancel, harmless));
   const bool is_text = is_utf8(result.output);
   return CappedGitOutput{is_text ? std::move(result.output) : to_utf8(result.output), result.truncated};
 }

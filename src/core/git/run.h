@@ -20,13 +20,18 @@ Environment git_environment();
 Result<std::string> run_git(const std::string& folder, const std::vector<std::string>& arguments,
                             const CancelToken& cancel);
 
+/// One in which git can compare files without running what the folder's repository, or another in it, names
+/// for them. Finding that out takes longest, so whoever compares several times does it once.
+Result<Environment> harmless_git_environment(const std::string& folder, const CancelToken& cancel);
+
 struct CappedGitOutput {
   std::string text;
   bool truncated = false;
 };
 /// The same for what may grow large: git is ended when it has printed `limit` bytes.
 Result<CappedGitOutput> run_git_capped(const std::string& folder, const std::vector<std::string>& arguments,
-                                       size_t limit, const CancelToken& cancel);
+                                       size_t limit, const CancelToken& cancel,
+                                       const Environment* harmless = nullptr);
 /// The bytes themselves; fails when there are more than `limit`.
 Result<std::string> run_git_for_bytes(const std::string& folder, const std::vector<std::string>& arguments,
                                       size_t limit, const CancelToken& cancel);

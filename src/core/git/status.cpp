@@ -1,5 +1,6 @@
 #include "core/git/status.h"
 
+#include <latch>
 #include <ranges>
 
 #include "base/log.h"
@@ -110,13 +111,18 @@ void log_unlisted(const std::string& root, const Error& error) {
            {{"root", root}, {"error", error.message}});
 }
 
-Entries list_changes(const std::string& root, GitStatus& status, const CancelToken& cancel) {
+Entries list_changes(const std::string& root, const Result<Environment>& harmless, GitStatus& status,
+                     const CancelToken& cancel) {
   // Git looks for new files in submodules only when it does so here, too.
   const char* new_files = exists(join_path(root, ".gitmodules")) ? "normal" : "no";
-  const auto output = run_git_capped(root,
-                                     {"status", "--porcelain=v2", "--find-renames", "--branch",
-                                      fmt::format("--untracked-files={}", new_files), "-z"},
-                                     output_limit, cancel);
+  const auto ask = [&]() -> Result<CappedGitOutput> {
+    if (!harmless) return std::unexpected(harmless.error());
+    return run_git_capped(root,
+                          {"status", "--porcelain=v2", "--find-renames", "--branch",
+                           fmt::format("--untracked-files={}", new_files), "-z"},
+                          output_limit, cancel, &*harmless);
+  };
+  const auto output = ask();
   if (!output) {
     log_unlisted(root, output.error());
     status.files_truncated = true;
@@ -173,14 +179,17 @@ Entries list_new_files(const std::string& root, GitStatus& status, const CancelT
 }
 
 /// For the whole repository, whichever of its folders is given.
-void add_line_totals(const std::string& folder, GitStatus& status, const CancelToken& cancel) {
-  // Unlike `diff`, this doesn't first look at all files a second time.
-  const auto output = run_git(folder,
-                              {"diff-index", "--no-ext-diff", "--no-textconv", "--no-relative",
-                               "--find-renames", "--numstat", "HEAD"},
-                              cancel);
+void add_line_totals(const std::string& folder, const Environment& harmless, GitStatus& status,
+                     const CancelToken& cancel) {
+  // Unlike `diff`, this doesn't first look at all files a second time. Comparing large ones takes much
+  // memory.
+  const auto output =
+      run_git_capped(folder,
+                     {"-c", "core.bigFileThreshold=16m", "diff-index", "--no-ext-diff", "--no-textconv",
+                      "--no-relative", "--find-renames", "--numstat", "HEAD"},
+                     SIZE_MAX, cancel, &harmless);
   if (!output) return;
-  for (const std::string_view line : split(*output, '\n')) {
+  for (const std::string_view line : split(output->text, '\n')) {
     const auto columns = split(line, '\t');
     if (columns.size() < 2) continue;
     status.additions += parse_unsigned(columns[0]).value_or(0);
@@ -255,21 +264,27 @@ GitFileState classify_git_status(std::string_view index, std::string_view worktr
 
 GitStatus git_status(const std::string& folder, LineTotals totals, const CancelToken& cancel) {
   std::optional<std::string> root;
+  Result<Environment> harmless;
   GitStatus news, lines;
   Entries new_files;
+  std::latch is_harmless(1);
   TaskGroup runs(cancel);
   // Without a thread for it, this one does the work.
   const auto run_beside = [&](const char* name, const std::function<void()>& work) {
     if (!runs.start(name, work)) work();
   };
   // This takes longest and needn't know the root.
-  if (totals == LineTotals::counted)
-    run_beside("git lines", [&] { add_line_totals(folder, lines, runs.token()); });
+  run_beside("git lines", [&] {
+    harmless = harmless_git_environment(folder, runs.token());
+    is_harmless.count_down();
+    if (harmless && totals == LineTotals::counted) add_line_totals(folder, *harmless, lines, runs.token());
+  });
   root = find_git_toplevel(folder, cancel);
   if (!root) return {};
   run_beside("git new files", [&] { new_files = list_new_files(*root, news, runs.token()); });
   GitStatus status{.is_git_repository = true, .repository_root = root};
-  Entries entries = list_changes(*root, status, cancel);
+  is_harmless.wait();
+  Entries entries = list_changes(*root, harmless, status, cancel);
   runs.wait();
   status.untracked_count = news.untracked_count;
   status.untracked_truncated = news.untracked_truncated;

@@ -11,17 +11,23 @@ using namespace std::string_view_literals;
 
 /// Quick to tell, while git takes long to list them.
 bool may_have_submodules(const std::string& index) {
-  const auto content = read_file(index);
-  if (!content) return content.error().kind != ErrorKind::not_found;
-  // Each entry has its file's mode, and theirs is a special one. Up to the third version of the format, modes
-  // stand at every eighth place.
-  const bool anywhere = content->starts_with("DIRC\0\0\0\4"sv);
-  for (size_t at = content->find('\xe0', 2); at != content->npos; at = content->find('\xe0', at + 1))
-    if (std::string_view(*content).substr(at - 2, 4) == "\0\0\xe0\0"sv && (anywhere || at % 8 == 6))
-      return true;
-  // Entries may also stand in a second file, or one for a whole folder.
-  return content->contains("sdir\0\0\0\0"sv) ||
-         std::ranges::any_of(list_folder(parent_path(index)).value_or(std::vector<FolderEntry>()),
+  const auto file = open_file(index);
+  if (!file) return file.error().kind != ErrorKind::not_found;
+  std::string window(1 << 20, '\0');  // a project may bring an index of any size
+  bool anywhere = false;
+  for (uint64_t begin = 0; begin < file->size; begin += window.size() - 8) {
+    const auto size = read_at(file->descriptor, begin, window);
+    if (!size) return true;
+    const std::string_view content(window.data(), *size);
+    // Each entry has its file's mode, and theirs is a special one. Up to the third version of the format,
+    // modes stand at every eighth place.
+    if (begin == 0) anywhere = content.starts_with("DIRC\0\0\0\4"sv);
+    for (size_t at = content.find('\xe0', 2); at != content.npos; at = content.find('\xe0', at + 1))
+      if (content.substr(at - 2, 4) == "\0\0\xe0\0"sv && (anywhere || at % 8 == 6)) return true;
+    // Entries may also stand in a second file, or one for a whole folder.
+    if (content.contains("sdir\0\0\0\0"sv)) return true;
+  }
+  return std::ranges::any_of(list_folder(parent_path(index)).value_or(std::vector<FolderEntry>()),
                              [](const auto& entry) { return entry.name.starts_with("sharedindex."); });
 }
 
@@ -35,8 +41,8 @@ Result<std::vector<std::string>> find_submodules(const std::string& folder, cons
   };
   std::vector<std::string> submodules;
   auto answer = ask_for_path({"rev-parse", "--git-path", "index"});
-  // Without a repository there are none.
-  if (!answer && answer.error().kind == ErrorKind::other) return submodules;
+  // Without a repository there are none. If git fails otherwise, nobody knows.
+  if (!answer && answer.error().message.contains("not a git repository")) return submodules;
   const std::string index = TRY(std::move(answer));
   if (!may_have_submodules(join_path(folder, index))) return submodules;
   const std::string top = TRY(ask_for_path({"rev-parse", "--show-toplevel"}));

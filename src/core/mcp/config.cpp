@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "core/mcp/tokens.h"
 #include "core/settings/json_file.h"
+#include "core/settings/project_file.h"
 #include "core/settings/trust.h"
 #include "os/env_text.h"
 #include "os/file.h"
@@ -28,7 +29,7 @@ std::map<std::string, std::string> text_members(const Json& value, std::string_v
 
 // Of a file that is missing or damaged there are none.
 JsonObject read_entries(const std::string& path) {
-  const auto text = read_file(path);
+  const auto text = read_project_file(path);
   auto file = text ? parse_json_value_text(*text) : Json();
   if (!file) return {};
   const Json& entries = member_or_null(*file, "mcpServers");

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "core/resources/ignore_rules.h"
 #include "core/settings/json_file.h"
+#include "core/settings/project_file.h"
 #include "os/file.h"
 #include "os/path.h"
 #include "os/remote_disks.h"
@@ -77,7 +78,7 @@ class Search {
     std::vector<FolderEntry> listed = list_or_nothing(folder.path);
     for (const char* name : {".gitignore", ".ignore", ".fdignore"}) {
       if (std::ranges::find(listed, name, &FolderEntry::name) == listed.end()) continue;
-      if (const auto lines = read_file(join_path(folder.path, name)); lines && is_utf8(*lines))
+      if (const auto lines = read_project_file(join_path(folder.path, name)); lines && is_utf8(*lines))
         ignored_.add(folder.path, *lines);
     }
     const auto entries = visible_entries(folder, std::move(listed), disks_);
@@ -157,7 +158,7 @@ std::vector<ResourceFile> find_resource_files(ResourceKind kind, const std::vect
 }
 
 std::optional<std::vector<std::string>> manifest_files(const std::string& folder, ResourceKind kind) {
-  const auto manifest = read_json_object_file(join_path(folder, "package.json"));
+  const auto manifest = read_project_json_file(join_path(folder, "package.json"));
   const Json* lists = manifest ? find_member(*manifest, "nimbo") : nullptr;
   auto files = text_elements(lists ? find_member(*lists, enum_text(kind)) : nullptr);
   if (files)

@@ -4,7 +4,7 @@
 #include <map>
 
 #include "base/text.h"
-#include "core/settings/json_file.h"
+#include "core/settings/project_file.h"
 #include "os/file.h"
 #include "os/path.h"
 
@@ -78,7 +78,7 @@ JsonObject package_item(const ConfiguredPackage& package, Contents contents) {
   Json manifest;
   if (package.is_there) {
     const std::string folder = is_folder(*package.folder) ? *package.folder : parent_path(*package.folder);
-    manifest = read_json_object_file(join_path(folder, "package.json")).value_or(Json());
+    manifest = read_project_json_file(join_path(folder, "package.json")).value_or(Json());
   }
   const bool off = is_off(package.entry);
   const std::string_view state = off                           ? "disabled"

@@ -3,7 +3,7 @@
 #include "base/text.h"
 #include "core/resources/package_folders.h"
 #include "core/resources/package_list.h"
-#include "core/settings/json_file.h"
+#include "core/settings/project_file.h"
 #include "os/path.h"
 
 namespace corvid {
@@ -39,7 +39,7 @@ JsonArray check_package_updates(const AgentPaths& paths, const std::vector<Packa
                       {"state", "unsupported"}};
     if (npm) {
       const auto latest = latest_version(paths, *specifier, cancel);
-      const Json manifest = read_json_object_file(join_path(*folder, "package.json")).value_or(Json());
+      const Json manifest = read_project_json_file(join_path(*folder, "package.json")).value_or(Json());
       if (latest)
         update["state"] = string_member(manifest, "version") == *latest ? "up-to-date" : "update-available";
       update["message"] = to_json(latest);

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "core/resources/services.h"
 #include "core/settings/json_file.h"
+#include "core/settings/project_file.h"
 #include "http/url.h"
 #include "os/env_text.h"
 #include "os/file.h"
@@ -78,7 +79,10 @@ std::string SkillPlace::skills_folder() const {
 }
 
 SkillLock::SkillLock(SkillPlace place)
-    : place_(std::move(place)), document_(read_json_object_file(place_.lock_file()).value_or(Json())) {
+    : place_(std::move(place)),
+      document_((place_.in_project() ? read_project_json_file(place_.lock_file())
+                                     : read_json_object_file(place_.lock_file()))
+                    .value_or(Json())) {
   const Json& skills = member_or_null(document_, "skills");
   if (!skills.is_object()) return;
   for (const auto& [name, entry] : skills.get_object()) entries_.emplace(to_lower_ascii(name), &entry);

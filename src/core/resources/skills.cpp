@@ -4,8 +4,8 @@
 
 #include "base/parallel.h"
 #include "base/text.h"
+#include "core/settings/project_file.h"
 #include "harness/frontmatter.h"
-#include "os/file.h"
 #include "os/path.h"
 
 namespace corvid {
@@ -41,7 +41,7 @@ struct ReadSkill {
 /// text.
 Result<ReadSkill> read_skill(const std::string& path) {
   const bool must_be_skill = file_name(path) == "SKILL.md";
-  const auto text = read_file(path);
+  const auto text = read_project_file(path);
   if (!text || !is_utf8(*text)) return fail("failed to read skill file");
   const auto file = parse_frontmatter(*text);
   if (!file) return fail("{}", must_be_skill ? file.error().message : "");

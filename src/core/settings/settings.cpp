@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "core/settings/json_file.h"
+#include "core/settings/project_file.h"
 #include "http/proxy.h"
 #include "os/path.h"
 #include "os/remote_disks.h"
@@ -134,8 +135,7 @@ void take_all(Settings& settings, const Json& file, SetBy set_by) {
   }
 }
 
-JsonObject read_object(const std::string& path) {
-  auto value = read_json_object_file(path);
+JsonObject object_or_empty(std::optional<Json> value) {
   return value && value->is_object() ? std::move(value->get_object()) : JsonObject();
 }
 
@@ -170,12 +170,13 @@ Settings load_settings(const AgentPaths& paths, const std::string& project) {
 }
 
 JsonObject load_global_settings(const AgentPaths& paths) {
-  return read_object(settings_json_path(paths));
+  return object_or_empty(read_json_object_file(settings_json_path(paths)));
 }
 
 JsonObject load_project_settings(const std::string& project) {
   if (!expect_disk_to_answer(project)) return {};
-  return read_object(join_path(join_path(project, project_config_dir), "settings.json"));
+  return object_or_empty(
+      read_project_json_file(join_path(join_path(project, project_config_dir), "settings.json")));
 }
 
 Result<> change_global_settings(const AgentPaths& paths, const std::function<Result<>(JsonObject&)>& change) {
@@ -250,7 +251,7 @@ std::string agents_settings_json_path(const AgentPaths& paths) {
 }
 
 AgentsSettings load_agents_settings(const AgentPaths& paths) {
-  const JsonObject file = read_object(agents_settings_json_path(paths));
+  const JsonObject file = object_or_empty(read_json_object_file(agents_settings_json_path(paths)));
   AgentsSettings settings;
   std::optional<uint64_t> max_concurrent;
   if (const Json* value = file.if_contains("builtInEnabled")) take(*value, settings.built_in_enabled);

@@ -4,8 +4,8 @@
 
 #include "ai/model.h"
 #include "base/text.h"
+#include "core/settings/project_file.h"
 #include "harness/frontmatter.h"
-#include "os/file.h"
 #include "os/path.h"
 #include "tools/builtin_tool.h"
 
@@ -50,8 +50,6 @@ const std::vector<std::string>& profile_tools() {
 }
 
 namespace {
-
-constexpr size_t profile_size_limit = 1 << 20;
 
 bool has(const std::vector<std::string>& names, std::string_view name) {
   return std::ranges::find(names, name) != names.end();
@@ -278,7 +276,7 @@ Result<> check_agent_name(std::string_view name) {
 }
 
 std::optional<SubagentProfile> read_agent_profile(const std::string& path, std::string_view scope) {
-  const auto text = read_file(path, profile_size_limit);
+  const auto text = read_project_file(path);
   if (!text || !is_utf8(*text)) return std::nullopt;
   const auto file = parse_frontmatter(*text);
   if (!file || !file->data.is_object()) return std::nullopt;

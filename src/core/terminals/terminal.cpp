@@ -120,7 +120,7 @@ Result<uint64_t> Terminal::write_once(const PageInput& input) {
   const std::lock_guard lock(typing_);
   const auto known = std::ranges::find(typists_, input.page, &Typist::page);
   if (known == typists_.end())
-    typists_.push_front({input.page, input.number});
+    typists_.push_front({input.page, input.number});  // new, or forgotten since it last typed
   else
     typists_.splice(typists_.begin(), typists_, known);
   if (typists_.size() > max_typists) typists_.pop_back();

@@ -4,6 +4,7 @@
 #include "core/mcp/probe.h"
 #include "core/mcp/tokens.h"
 #include "core/settings/json_file.h"
+#include "core/settings/project_file.h"
 #include "core/settings/tools.h"
 #include "core/settings/trust.h"
 #include "http/body.h"
@@ -57,7 +58,7 @@ McpFile read_file_for_list(const std::string& path) {
   const auto problem = [](std::string_view reason, std::string_view error) {
     return McpFile{.problems = {{{"reason", reason}, {"error", error}}}};
   };
-  auto text = read_file(path);
+  auto text = read_project_file(path);
   if (text && !is_utf8(*text)) text = fail("stream did not contain valid UTF-8");
   if (!text) return problem("unreadable", text.error().message);
   auto document = parse_json_value_text(*text);
@@ -229,7 +230,7 @@ Result<Json, http::Response> find_entry(const AppState& state, const McpServerBo
     return refuse(403, "Access denied");
   if (of_project && !load_trust(state.paths, *body.cwd).trusted)
     return refuse(403, "The project is not trusted");
-  const auto text = read_file(of_project ? mcp_json_path(*body.cwd) : mcp_json_path(state.paths));
+  const auto text = read_project_file(of_project ? mcp_json_path(*body.cwd) : mcp_json_path(state.paths));
   if (!text || !is_utf8(*text)) return refuse(404, "MCP server not found");
   const auto document = parse_json_value_text(*text);
   if (!document) return refuse(400, "mcp.json is not valid JSON");
