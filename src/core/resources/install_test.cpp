@@ -103,6 +103,14 @@ TEST_F(PackageInstallTest, AnotherVersionTakesThePlaceInTheSettings) {
   EXPECT_TRUE(exists(folder / "agent/mine/package.json"));
 }
 
+TEST_F(PackageInstallTest, AProjectDoesNotSayWhereItsPackagesComeFrom) {
+  registry.publish("a", "1.0.0");
+  ASSERT_TRUE(write_file(project + "/package.json", R"({"workspaces": [".nimbo/.*/npm"]})"));
+  ASSERT_TRUE(write_file(project + "/.npmrc", "registry=http://127.0.0.1:9/\nfetch-retries=0\n"));
+  EXPECT_EQ(text(install_package(paths, {"a", ResourceScope::project, project}, none)), "done");
+  EXPECT_TRUE(exists(project + "/.nimbo/npm/node_modules/a"));
+}
+
 TEST_F(PackageInstallTest, RefusesWhatTheSettingsWouldNotMean) {
   for (const char* source : {"-g", "owner/repo", "a@file:x", "a@../x", "a@x.tgz", "./nowhere"})
     EXPECT_NE(install(source), "done") << source;

@@ -4,6 +4,7 @@
 #include "base/turns.h"
 #include "core/git/clone.h"
 #include "core/git/run.h"
+#include "core/settings/json_file.h"
 #include "os/file.h"
 #include "os/path.h"
 #include "os/process.h"
@@ -84,8 +85,12 @@ Turns& turns() {
 
 }  // namespace
 
-Result<std::string> run_npm(const std::string& folder, const std::vector<std::string>& arguments,
+Result<std::string> run_npm(const std::string& folder, std::vector<std::string> arguments,
                             const CancelToken& cancel) {
+  // A project above may count this folder among its workspaces. npm would then install there, from where the
+  // project's own settings say.
+  const auto manifest = read_json_object_file(join_path(folder, "package.json"));
+  if (!manifest || !find_member(*manifest, "workspaces")) arguments.emplace_back("--no-workspaces");
   return run("npm", folder, arguments, cancel);
 }
 

@@ -15,7 +15,7 @@ Result<> change_npm_folder(const std::string& folder, const std::vector<std::str
 Result<> install_git_package(const GitPackage& package, const std::string& folder, const CancelToken& cancel);
 
 /// What npm prints, trimmed. Nobody can be asked, and it gets none of our secrets.
-Result<std::string> run_npm(const std::string& folder, const std::vector<std::string>& arguments,
+Result<std::string> run_npm(const std::string& folder, std::vector<std::string> arguments,
                             const CancelToken& cancel);
 
 }  // namespace corvid
