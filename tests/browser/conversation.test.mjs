@@ -584,7 +584,7 @@ test('each card of a sub-agent leads to its own, also while tasks that begin ali
     await page.getByRole('article', { name: 'You' }).getByText(`the ${part} part`).waitFor();
     await page.goBack();
   }
-  await see('Working…'); // the page follows the agent again
+  await cards.getByText(/Running · \d/).first().waitFor(); // the page follows the agent again
   await ask('/open/read');
   await see('All is well.');
   await page.locator('[aria-live=polite]', { hasText: 'All is well.' }).waitFor({ state: 'attached' });
