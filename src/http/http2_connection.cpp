@@ -11,9 +11,10 @@ namespace {
 using Event = RequestReader::Event;
 
 constexpr size_t most_requests = 100;
-// What all requests together may hold beside bodies. A client that has sent a field once repeats it with a
-// byte.
+// What all requests together may hold beside bodies. To repeat a field costs a client one byte.
 constexpr size_t most_held = 512 << 10;
+// While all connections together hold much, each gets that much less.
+constexpr size_t much_held = 128 << 20, little_held = 16 << 10;
 // What a client may send of a body before it hears that there is room for more.
 constexpr int32_t window_size = 1 << 20;
 // Of an answer. The longest tells again, percent-encoded, what was asked for.
@@ -28,7 +29,7 @@ constexpr uint64_t resets_per_second = 33;
 constexpr auto refusal_time = std::chrono::seconds(1);
 
 // What a request waits for.
-enum class Stage : uint8_t { head, body, handler, answer, end };
+enum class Stage : uint8_t { head, body, turn, handler, answer, end };
 
 nghttp2_nv make_field(std::string_view name, std::string_view value) {
   const auto bytes = [](std::string_view text) {
@@ -179,7 +180,9 @@ Http2Connection::Http2Connection(ServerCore& core, IoThread& thread, boost::asio
   nghttp2_session_set_local_window_size(session_.get(), NGHTTP2_FLAG_NONE, 0, window_size);
 }
 
-Http2Connection::~Http2Connection() = default;
+Http2Connection::~Http2Connection() {
+  core_.held -= held_;
+}
 
 void Http2Connection::serve(std::string_view bytes) {
   ClientSocket::serve();
@@ -230,7 +233,7 @@ void Http2Connection::input_over() {
 
 int Http2Connection::begin_request(int32_t id) {
   // Those count as well that the client has cancelled, while their handlers still run.
-  if (streams_.size() >= most_requests || held_ >= most_held) {
+  if (streams_.size() >= most_requests || held_ >= (core_.held < much_held ? most_held : little_held)) {
     nghttp2_submit_rst_stream(session_.get(), NGHTTP2_FLAG_NONE, id, NGHTTP2_REFUSED_STREAM);
     return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
   }
@@ -243,6 +246,12 @@ int Http2Connection::begin_request(int32_t id) {
 void Http2Connection::hold(Stream& stream, size_t size) {
   stream.held += size;
   held_ += size;
+  core_.held += size;
+}
+
+// Whoever may send only little can't do so many times at once, nor keep many threads busy.
+bool Http2Connection::is_limited(const Stream& stream) const {
+  return stream.request.body_limit < options().body_limit;
 }
 
 void Http2Connection::take_field(Stream& stream, std::string_view name, std::string_view value) {
@@ -291,10 +300,8 @@ void Http2Connection::judge_head(Stream& stream, bool is_whole) {
 void Http2Connection::take_body(Stream& stream, std::string_view bytes) {
   if (stream.stage != Stage::body) return;  // it was refused
   Request& request = stream.request;
-  // Whoever may send only little can't do so many times at once.
-  const bool is_limited = request.body_limit < options().body_limit;
-  if (is_limited) hold(stream, bytes.size());
-  if (bytes.size() > request.body_limit - request.body.size() || (is_limited && held_ > most_held))
+  if (is_limited(stream)) hold(stream, bytes.size());
+  if (bytes.size() > request.body_limit - request.body.size() || (is_limited(stream) && held_ > most_held))
     return answer(stream, refusal_of(Event::body_too_large));
   request.body += bytes;
   stream.held_back += bytes.size();
@@ -321,8 +328,11 @@ void Http2Connection::make_room() {
 
 void Http2Connection::handle(Stream& stream) {
   stream.deadline = Clock::time_point::max();  // handlers and slow readers take the time they need
-  stream.stage = Stage::handler;
-  stream.handle([this, id = stream.id](Response response) {
+  const bool takes_turn = is_limited(stream);
+  stream.stage = takes_turn && taking_turns_ ? Stage::turn : Stage::handler;
+  if (stream.stage == Stage::turn) return;
+  taking_turns_ |= takes_turn;
+  stream.handle([this, id = stream.id, takes_turn](Response response) {
     if (!is_open()) return;
     Stream& answered = *streams_.at(id);
     answered.stage = Stage::answer;
@@ -330,8 +340,16 @@ void Http2Connection::handle(Stream& stream) {
       forget(answered);
     else
       answer(answered, std::move(response));
+    if (takes_turn) give_turn();
     flush();
   });
+}
+
+void Http2Connection::give_turn() {
+  taking_turns_ = false;
+  const auto next =
+      std::ranges::find_if(streams_, [](const auto& entry) { return entry.second->stage == Stage::turn; });
+  if (next != streams_.end()) handle(*next->second);
 }
 
 // Answering
@@ -413,6 +431,7 @@ void Http2Connection::forget(Stream& stream) {
   if (stream.is_used()) return;
   const bool makes_room = !stream.request.body.empty();
   held_ -= stream.held;
+  core_.held -= stream.held;
   streams_.erase(stream.id);
   if (makes_room) make_room();
   if (streams_.empty()) ClientSocket::set_deadline(options().patience.idle);

@@ -44,11 +44,13 @@ class Http2Connection : public ClientSocket {
 
   int begin_request(int32_t id);
   void hold(Stream& stream, size_t size);
+  bool is_limited(const Stream& stream) const;
   void take_field(Stream& stream, std::string_view name, std::string_view value);
   void judge_head(Stream& stream, bool is_whole);
   void take_body(Stream& stream, std::string_view bytes);
   void make_room();
   void handle(Stream& stream);
+  void give_turn();
 
   void answer(Stream& stream, Response response);
   ptrdiff_t read_answer(Stream& stream, std::span<char> buffer, bool& is_last);
@@ -65,6 +67,7 @@ class Http2Connection : public ClientSocket {
   const std::unique_ptr<nghttp2_session, void (*)(nghttp2_session*)> session_;
   std::map<int32_t, std::unique_ptr<Stream>> streams_;  // until nobody works on them any more
   size_t held_ = 0;                                     // beside bodies, by all of them
+  bool taking_turns_ = false;                           // a handler runs for whoever may do little
   bool reading_ = false;                                // nghttp2 must not be asked to send meanwhile
   std::exception_ptr escaped_;                          // from a callback
   std::string output_;

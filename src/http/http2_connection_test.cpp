@@ -259,6 +259,29 @@ TEST(Http2Connection, HoldsLittleForAClientThatRepeatsItself) {
   EXPECT_EQ(client.read_answer(), "closed");
 }
 
+TEST(Http2Connection, WhoMaySendLittleHasOneHandlerAtATime) {
+  const CancelToken go_on;
+  std::atomic<int> running = 0, most = 0;
+  const auto server = serve(
+      [&](Request& request) {
+        most = std::max<int>(most, ++running);
+        go_on.wait();
+        --running;
+        return text_response(200, request.path);
+      },
+      {.admit = [](Request& request) -> std::optional<Response> {
+        request.body_limit = 10;
+        return std::nullopt;
+      }});
+  FrameClient client(*server);
+  for (const uint32_t id : {1, 3, 5, 7}) client.send(frame(headers, both, id, head(fmt::format("/{}", id))));
+  client.send(frame(reset, none, 5, big_endian(8, 4)) + frame(ping, none, 0, "its time"));
+  client.read_until("its time");
+  go_on.cancel();
+  for (const char* answer : {"/1", "/3", "/7"}) EXPECT_EQ(client.read_answer(), answer);
+  EXPECT_EQ(most, 1);
+}
+
 TEST(Http2Connection, ASlowReaderHoldsUpOnlyItsAnswer) {
   constexpr size_t pieces = 2000, piece = 50'000;
   std::atomic<size_t> written = 0;

@@ -75,6 +75,7 @@ struct ServerCore : std::enable_shared_from_this<ServerCore> {
   const ServerOptions options;
   std::atomic<bool> draining = false;  // each connection closes after its present answer
   OpenConnections open;
+  std::atomic<size_t> held = 0;  // of what HTTP/2 clients have sent, beside bodies
   TaskGroup handlers;
   std::vector<std::unique_ptr<IoThread>> threads;
 };
