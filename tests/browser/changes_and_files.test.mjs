@@ -459,6 +459,21 @@ test('a risky task gets a checkout of its own, which goes again when nothing is 
   assert.deepEqual(bench.faults, []);
 });
 
+test('a project of worktrees alone has the name of its folder, and goes on where somebody was last', async (t) => {
+  const bench = await openWorkbench({ prepare });
+  t.after(bench.close);
+  const { page, project } = bench;
+  const git = (folder, ...options) => execFileSync('git', ['-C', join(project, folder), ...options]);
+  git('', 'clone', '-q', '--bare', '.', 'shop/.bare');
+  git('shop/.bare', 'worktree', 'add', '-q', '../main');
+  await page.goto(bench.url);
+  await page.getByLabel('Folder').fill(join(project, 'shop/main'));
+  await bench.say('Hello', 'Good morning.');
+  await page.getByRole('link', { name: 'New session in shop' }).press('Enter');
+  await becomes(() => page.getByLabel('Folder').inputValue(), join(project, 'shop/main'));
+  assert.deepEqual(bench.faults, []);
+});
+
 test('a sub-agent is seen at work, and left again the way one came', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);

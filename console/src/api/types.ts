@@ -172,6 +172,8 @@ export interface SessionInfo {
   projectKey?: string;
   branch?: string;
   isWorktree?: boolean;
+  /** `projectRoot` belongs to git: all of the project's checkouts are worktrees. */
+  rootIsGitFolder?: boolean;
   parentSessionId?: string;
   relation?: { kind: string; parent_session_id?: string; description?: string; status?: string };
 }

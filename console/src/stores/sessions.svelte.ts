@@ -2,7 +2,7 @@
 import { api, ApiError, words, type ForkOptions } from '../api/client';
 import { Newest } from '../api/newest';
 import type { Arrangement, SessionInfo } from '../api/types';
-import { lastPart } from '../paths';
+import { lastPart, parentOf } from '../paths';
 import { router } from '../router.svelte';
 import { Endings, type Ending } from './endings.svelte';
 import { openFolder } from './folder.svelte';
@@ -15,6 +15,12 @@ class SessionStore {
   running = $state.raw<ReadonlySet<string>>(new Set());
   waiting = $state.raw<ReadonlySet<string>>(new Set());
   arrangement = $state.raw<Arrangement>({ sessions: {}, projects: {} });
+  /** By the roots that are git's own. */
+  private readonly newestWorktrees = $derived(
+    new Map(
+      this.list.filter((session) => session.rootIsGitFolder).toReversed().map(({ projectRoot = '', cwd }) => [projectRoot, cwd]),
+    ),
+  );
   private readonly endings = new Endings();
   error = $state('');
   private readonly newestList = new Newest();
@@ -141,7 +147,17 @@ class SessionStore {
 
   /** What a session's project is called: as people say, or like its folder. */
   projectName({ projectKey, projectRoot, cwd }: SessionInfo): string {
-    return this.arrangement.projectNames?.[projectKey ?? ''] ?? lastPart(projectRoot ?? cwd);
+    return this.arrangement.projectNames?.[projectKey ?? ''] ?? lastPart(this.namedFolder(projectRoot ?? cwd));
+  }
+
+  /** Where somebody goes on in a project: not among git's own files, but where they were last. */
+  workFolder(root: string): string {
+    return this.newestWorktrees.get(root) ?? root;
+  }
+
+  /** The folder after which a project is called: ".bare" says less than what is around it. */
+  namedFolder(root: string): string {
+    return lastPart(root).startsWith('.') && this.workFolder(root) !== root ? parentOf(root) : root;
   }
 
   async renameProject(projectKey: string, name: string): Promise<void> {

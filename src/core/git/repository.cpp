@@ -101,7 +101,10 @@ RepositoryLocation locate_repository(const std::string& folder, const CancelToke
   const std::string common(lines[1]), own(lines[2]);
   if (same_path(common, own) || !is_checkout_of(place, common, cancel)) return location;
   location.linked_worktree = true;
-  location.root = to_utf8(main_checkout(absolute_normalized_path(common), cancel));
+  const std::string git_folder = absolute_normalized_path(common);
+  const std::string root = main_checkout(git_folder, cancel);
+  location.root = to_utf8(root);
+  location.root_is_git_folder = root == git_folder;
   return location;
 }
 

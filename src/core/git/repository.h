@@ -18,6 +18,8 @@ struct RepositoryLocation {
   std::optional<std::string> branch;
   bool linked_worktree = false;
   bool is_top_level = false;
+  /// Nobody works there: a bare repository's worktrees have no checkout that they belong to.
+  bool root_is_git_folder = false;
 };
 
 /// Never fails: without git or a repository, the folder stands for itself.

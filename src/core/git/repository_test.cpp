@@ -35,6 +35,12 @@ TEST(GitTest, SeesAWorktreeAsPartOfItsRepository) {
   EXPECT_EQ(find_git_toplevel(folder / "repo/inner", CancelToken::none()), folder / "repo");
   EXPECT_EQ(find_git_toplevel("/proc", CancelToken::none()), std::nullopt);
 
+  ASSERT_TRUE(git({"clone", "-q", "--bare", "repo", "tree/.bare"}));
+  ASSERT_TRUE(git({"-C", "tree/.bare", "worktree", "add", "-q", "../main"}));
+  EXPECT_EQ(at("tree/main").root, folder / "tree/.bare");
+  EXPECT_TRUE(at("tree/main").root_is_git_folder);
+  EXPECT_FALSE(at("side").root_is_git_folder);
+
   // A folder from elsewhere may have a link to any repository in it, or to any worktree's file.
   ASSERT_TRUE(create_folders(folder / "forged"));
   EXPECT_TRUE(is_checkout_of(folder / "side", folder / "repo/.git", CancelToken::none()));

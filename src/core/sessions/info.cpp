@@ -39,6 +39,7 @@ constexpr Field session_info_fields[]{
     field<&SessionInfo::branch>("branch"),
     field<&SessionInfo::is_worktree>("isWorktree"),
     field<&SessionInfo::transient>("transient"),
+    field<&SessionInfo::root_is_git_folder>("rootIsGitFolder"),
 };
 constexpr FieldList SessionInfo::fields = session_info_fields;
 
@@ -187,6 +188,7 @@ void add_projects(std::vector<SessionInfo>& sessions, const CancelToken& cancel)
       session.project_key = project.key;
       session.branch = project.location.branch;
       session.is_worktree = project.location.linked_worktree;
+      if (project.location.root_is_git_folder) session.root_is_git_folder = true;
     }
   });
 }

@@ -41,7 +41,8 @@ struct SessionInfo {
   std::optional<std::string> project_key;
   std::optional<std::string> branch;
   std::optional<bool> is_worktree;
-  std::optional<bool> transient;  // there is no file yet
+  std::optional<bool> transient;           // there is no file yet
+  std::optional<bool> root_is_git_folder;  // only told where it is so
 
   static const FieldList fields;
 };
