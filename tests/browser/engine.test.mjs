@@ -30,7 +30,7 @@ test('what an extension of the engine asks is answered on the page, also after a
   await page.goto(bench.url + 'settings/agent');
   await page.getByLabel('New sessions run in').selectOption('the external nimbo program');
   await bench.begin('Clean up.');
-  await see('Delete it?');
+  await page.getByRole('alert').getByText('Delete it?').waitFor();
   await page.reload();
   // The second half of a double click, and a second Enter, come before anyone has read the next question.
   await bench.message.fill('Not yet');
