@@ -598,19 +598,18 @@ test('a refused key is told in the language of the page, and mended from there',
   const bench = await openWorkbench({ device: { locale: 'zh-CN' } });
   t.after(bench.close);
   const { page, ask } = bench;
-  const refused = page.getByRole('alert').getByText('scripted 拒绝了密钥。');
+  const refused = page.locator('[aria-live=polite]', { hasText: 'scripted 拒绝了密钥。' });
   await ask('/script', { status: 401, body: '{"error":{"message":"invalid x-api-key"}}' });
   await page.goto(bench.url);
   await page.getByLabel('文件夹').fill(bench.project);
   await page.getByRole('textbox', { name: '消息' }).fill('你好');
   await page.keyboard.press('Enter');
-  await refused.waitFor();
+  await refused.waitFor({ state: 'attached' });
   await page.getByText('详细信息').click();
   await page.getByText('http error 401: invalid x-api-key').waitFor();
   await page.getByRole('link', { name: '更换密钥' }).click();
   await page.waitForFunction(() => document.activeElement?.type === 'password');
-  await page.keyboard.press('Control+a');
-  await page.keyboard.type('another-key');
+  await page.keyboard.type('another-key'); // in place of the old one
   await bench.answer('It is tried first.');
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: '编辑' }).waitFor();
@@ -620,6 +619,6 @@ test('a refused key is told in the language of the page, and mended from there',
   await page.getByRole('button', { name: '重试' }).click();
   await page.getByRole('log').getByText('早上好。').waitFor();
   const { headers } = (await bench.requests()).at(-1);
-  assert.match(JSON.stringify(headers), /another-key/);
+  assert.match(JSON.stringify(headers), /"another-key"/);
   assert.deepEqual(bench.faults, []);
 });

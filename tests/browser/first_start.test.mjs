@@ -108,6 +108,13 @@ test('a newcomer signs in with an account, though the page was gone meanwhile', 
   await Promise.all([page.waitForResponse(/app-update/), page.reload()]);
   await bench.see('Good morning.');
   await becomes(() => page.getByText('corvid 99 is available.').count(), 0);
+
+  await bench.ask('/script', { status: 401, body: 'Who are you?' });
+  await bench.say('And now?');
+  await bench.see('Your login to Anthropic has run out.');
+  await Promise.all([page.context().waitForEvent('page'), page.getByRole('link', { name: 'Sign in again' }).click()]);
+  await page.getByRole('textbox', { name: 'Code' }).waitFor();
+
   await page.goto(bench.url + 'settings/models');
   await bench.see('Signed in');
   await becomes(() => page.getByRole('button', { name: 'Remove the key' }).count(), 0); // an account has none

@@ -119,10 +119,11 @@ export const words = (error: unknown) => (error instanceof Error ? error.message
 /** Model services wrap what went wrong in JSON: this unwraps it. */
 export function plain(text: string): string {
   const at = text.indexOf('{');
+  const end = text.lastIndexOf('}') + 1;
   try {
-    const told = JSON.parse(text.slice(at)) as { message?: unknown; error?: { message?: unknown } };
+    const told = JSON.parse(text.slice(at, end)) as { message?: unknown; error?: { message?: unknown } };
     const message = told.error?.message ?? told.message;
-    return typeof message === 'string' ? `${text.slice(0, at)}${message}` : text;
+    return typeof message === 'string' ? text.slice(0, at) + message + text.slice(end) : text;
   } catch {
     return text;
   }

@@ -44,8 +44,8 @@ export class Conversation {
   isSummarising = $state(false);
   /** The external engine can change neither its tools nor what was said: it lacks the extension for that. */
   isLimited = $state(false);
-  /** The words that the agent has said last, since the page follows it. */
-  said = $state('');
+  /** What the agent has said last while somebody was here. */
+  said = $state.raw<Message | null>(null);
   error = $state('');
   /** The session belongs to an engine that doesn't answer. */
   needsOtherBackend = $state(false);
@@ -65,6 +65,8 @@ export class Conversation {
 
   /** The newest message came from another tab. */
   private isFromElsewhere = false;
+  /** The agent was at work before the page followed it, and may be done by then. */
+  private awaitsAnswer: boolean;
   private growing: Message | null = null;
   private frame: number | null = null;
   private readingOlder: Promise<void> | null = null;
@@ -84,6 +86,7 @@ export class Conversation {
   private readonly lookAgain = () => void (this.isRunning || this.readPage(false));
 
   constructor(readonly id: string) {
+    this.awaitsAnswer = sessions.running.has(id);
     this.branches = new Branches(id);
     this.outbox = outboxOf(id);
     addEventListener('focus', this.lookAgain);
@@ -178,7 +181,14 @@ export class Conversation {
     // Nothing is on its way to where somebody has gone back: what isn't stored yet is said on the newest branch.
     const isAside = place !== null && place === this.place && !this.isRunning;
     if (isWanted && this.transcript.takeNewest(page, seen, isSettled, isAside)) this.hasNewBranches = true;
+    const { length } = this.outbox.sending;
     this.outbox.look(this.transcript.entries);
+    this.awaitsAnswer ||= this.outbox.sending.length < length;
+    const { last } = this.transcript;
+    if (this.awaitsAnswer && !this.isRunning && last?.message.role === 'assistant') {
+      this.said = last.message;
+      this.awaitsAnswer = false;
+    }
     return page;
   }
 
@@ -345,6 +355,7 @@ export class Conversation {
         break;
       case 'retry_scheduled':
         this.transcript.dropFailed();
+        this.said = null;
         this.retry = event;
         break;
       case 'mcp_servers':
@@ -430,7 +441,7 @@ export class Conversation {
     }
     this.show(message, false);
     if (message.role !== 'assistant') return;
-    this.said = textOf(message);
+    this.said = message;
     // A run may take an hour: what it costs shows meanwhile.
     void this.readState().catch(() => {});
   }

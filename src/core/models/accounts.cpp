@@ -16,7 +16,6 @@ namespace corvid {
 namespace {
 
 using Text = std::optional<std::string>;
-using Token = std::optional<AccountToken>;
 
 Result<Account> renew_anthropic_account(const std::string& refresh, const CancelToken& cancel) {
   const oauth::Tokens tokens = TRY(oauth::renew_token(anthropic_token_server(), refresh, cancel));
@@ -41,11 +40,6 @@ bool has_run_out(const Json& account) {
   constexpr int64_t on_its_way = 10'000;
   const Json* expires = find_member(account, "expires");
   return expires && expires->is_int64() && expires->get_int64() < now_ms() + on_its_way;
-}
-
-Token token_of(const Json& account) {
-  const Text text = text_of(account, "access");
-  return text ? Token({*text, has_run_out(account)}) : std::nullopt;
 }
 
 Json load_account(const AgentPaths& paths, std::string_view provider) {
@@ -81,13 +75,13 @@ void store_renewed(const AgentPaths& paths, std::string_view provider, const std
              {{"provider", provider}, {"error", stored.error().message}});
 }
 
-Token renew(const AgentPaths& paths, const Renewal& row) {
+Text renew(const AgentPaths& paths, const Renewal& row) {
   static Turns turns;
   const CancelToken& none = CancelToken::none();
   const auto turn = turns.take(std::string(row.provider), none);
   const Json account = load_settled_account(paths, row.provider);
   const Text refresh = text_of(account, "refresh");
-  if (!has_run_out(account) || !refresh) return token_of(account);
+  if (!has_run_out(account) || !refresh) return text_of(account, "access");
 
   const auto renewed = row.renew(*refresh, none);
   if (renewed)
@@ -98,7 +92,7 @@ Token renew(const AgentPaths& paths, const Renewal& row) {
   // Somebody else may have been quicker, or the account is another one by now.
   const Json newest = load_settled_account(paths, row.provider);
   const bool unstored = renewed && text_of(newest, "refresh") == *refresh && has_run_out(newest);
-  return unstored ? AccountToken{renewed->access} : token_of(newest);
+  return unstored ? renewed->access : text_of(newest, "access");
 }
 
 }  // namespace
@@ -149,14 +143,14 @@ Result<Account> make_copilot_account(const std::string& refresh, const CancelTok
   return Account{.refresh = refresh, .access = token, .expires = oauth::sane_seconds(seconds) * 1000};
 }
 
-std::optional<AccountToken> find_account_token(const AgentPaths& paths, const std::string& provider,
-                                               const Json& account, const CancelToken& cancel) {
+std::optional<std::string> find_account_token(const AgentPaths& paths, const std::string& provider,
+                                              const Json& account, const CancelToken& cancel) {
   const auto row = std::ranges::find(renewals, provider, &Renewal::provider);
   if (!has_run_out(account) || row == std::end(renewals) || !text_of(account, "refresh"))
-    return token_of(account);
+    return text_of(account, "access");
   // Not bound to the request that needs it first: it serves others as well, and must not break off half-way.
   static auto* const tasks = new TaskGroup;  // may outlive main
-  const OneShot<Token> token;
+  const OneShot<Text> token;
   const auto renews = [token, paths, row] { token.set(renew(paths, *row)); };
   if (!tasks->start("token renewal", renews)) renews();
   return token.wait(cancel).value_or(std::nullopt);

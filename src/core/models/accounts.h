@@ -26,14 +26,10 @@ Account make_anthropic_account(const oauth::Tokens& tokens);
 /// What models are asked with is made from the lasting token of a GitHub account.
 Result<Account> make_copilot_account(const std::string& github_token, const CancelToken& cancel);
 
-struct AccountToken {
-  std::string text;
-  bool has_run_out = false;  // and couldn't be renewed: the service will refuse it
-};
 /// The token of an account, as auth.json holds it. One that has run out is renewed first, and stored: once,
 /// however many ask. Nothing when the account has none, or the token has fired; the renewal goes on then,
 /// since it may have cost the account its old token.
-std::optional<AccountToken> find_account_token(const AgentPaths& paths, const std::string& provider,
-                                               const Json& account, const CancelToken& cancel);
+std::optional<std::string> find_account_token(const AgentPaths& paths, const std::string& provider,
+                                              const Json& account, const CancelToken& cancel);
 
 }  // namespace corvid

@@ -126,11 +126,11 @@ std::optional<ApiKey> env_api_key(std::string_view provider) {
   return std::nullopt;
 }
 
-ApiKey account_key(std::string_view provider, AccountToken token) {
-  ApiKey key{.text = std::move(token.text), .is_token = true};
-  if (token.has_run_out)
-    key.advice = fmt::format("The login to {} has run out: sign in again in Settings › Models.",
-                             provider_display_name(provider));
+ApiKey account_key(std::string_view provider, std::string token) {
+  ApiKey key{.text = std::move(token),
+             .is_token = true,
+             .advice = fmt::format("The login to {} has run out: sign in again in Settings › Models.",
+                                   provider_display_name(provider))};
   if (provider == "github-copilot")
     key.headers = {{"Editor-Version", "vscode/1.107.0"},
                    {"Editor-Plugin-Version", "copilot-chat/0.35.0"},

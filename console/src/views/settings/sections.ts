@@ -60,5 +60,7 @@ export function settingPath(id = '', setting: TextKey | '' = ''): string {
   return sectionPath(id) + (folder && `?folder=${encodeURIComponent(folder)}`) + (setting && `#${setting}`);
 }
 
+/** Where somebody signs in to a provider, at once. */
+export const signInPath = (provider: string) => `${sectionPath('models')}?sign-in=${encodeURIComponent(provider)}`;
 /** Where the key of a provider is changed. */
 export const keyPath = (provider: string) => `${sectionPath('models')}?key=${encodeURIComponent(provider)}`;

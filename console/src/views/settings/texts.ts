@@ -1,4 +1,8 @@
+import { t } from '../../stores/preferences.svelte';
 import type { Text, TextKey } from '../../texts';
+
+/** For buttons that are called alike in each row: what one does, and for whom. */
+export const actionFor = (action: TextKey | Text, name: string) => `${t(action)}: ${name}`;
 
 /** What a group of settings is for, below its name. */
 export const aboutTexts = {

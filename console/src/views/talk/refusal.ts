@@ -1,14 +1,15 @@
 // What it means when a model's service refuses.
 import { plain } from '../../api/client';
-import type { ModelName } from '../../api/types';
+import type { Message, ModelName } from '../../api/types';
 import { modelKey, models } from '../../stores/models.svelte';
 import { t } from '../../stores/preferences.svelte';
 import type { Text } from '../../texts';
 
-type Reason = 'quota' | 'key' | 'busy' | 'model' | 'line' | 'login';
+type Reason = 'quota' | 'signIn' | 'key' | 'busy' | 'model' | 'line' | 'login';
 
 const texts: Record<Reason, Text> = {
   quota: ['Your quota at {0} is used up.', '{0} 的额度已用完。', '{0} 的額度已用完。'],
+  signIn: ['Your login to {0} has run out.', '{0} 的登录已过期。', '{0} 的登入已過期。'],
   key: ['{0} refused the key.', '{0} 拒绝了密钥。', '{0} 拒絕了金鑰。'],
   busy: ['{0} has too many requests right now.', '{0} 当前请求过多。', '{0} 目前請求過多。'],
   model: ["{0} doesn't have this model.", '{0} 没有这个模型。', '{0} 沒有這個模型。'],
@@ -28,6 +29,7 @@ const unknownModel =
 export function reasonFor(error: string): Reason | null {
   const status = Number(/^(?:http error )?(\d{3})\b/.exec(error)?.[1] ?? 0);
   if (status === 402 || usedUp.test(error)) return 'quota';
+  if (status === 401 && /\bsign in again\b/i.test(error)) return 'signIn';
   if (status === 401 || status === 403) return 'key';
   if (status === 429) return 'busy';
   if (unknownModel.test(error) || (status === 404 && /model/i.test(error))) return 'model';
@@ -41,3 +43,7 @@ export function reasonOf(error: string, model?: Partial<ModelName> | null): stri
   const { provider = '', id = '' } = model ?? {};
   return reason ? t(texts[reason], models.find(modelKey({ provider, id }))?.providerName ?? provider) : plain(error);
 }
+
+/** Of a reply that failed by itself; empty of any other. */
+export const refusalOf = ({ errorMessage, stopReason, provider, model }: Message) =>
+  errorMessage && stopReason !== 'aborted' ? reasonOf(errorMessage, { provider, id: model }) : '';
