@@ -1,5 +1,6 @@
 #include "server/app.h"
 
+#include "base/text.h"
 #include "http/compress.h"
 #include "http/query.h"
 #include "server/auth.h"
@@ -8,8 +9,18 @@
 namespace corvid::server {
 namespace {
 
+using namespace std::chrono_literals;
+
 bool is_api_path(std::string_view path) {
   return path == "/api" || path.starts_with("/api/");
+}
+
+/// Browsers ask again by themselves. When the server has started anew meanwhile, it can't know what the one
+/// before it has done: pages say how long the one that they mean has run.
+bool is_meant_for_another_run(const AppState& state, const http::Request& request) {
+  constexpr auto rounding = 10ms;
+  const auto meant = parse_unsigned(request.headers.get("Server-Uptime"));
+  return meant && *meant > static_cast<uint64_t>((state.uptime() + rounding).count());
 }
 
 /// What is asked about a project looks into its folder. A browser has few connections, and some that wait for
@@ -71,6 +82,7 @@ http::Response App::answer(const Route& route, http::Request& request) const {
   const std::string_view name = request.headers.get("Idempotency-Key");
   // Everybody may ask for public paths: what one of them has been given is no other's.
   if (name.empty() || route.method == "GET" || is_public_path(request.path)) return work();
+  if (is_meant_for_another_run(state_, request)) return {.status = 503};
   return state_.first_answers.get(
       fmt::format("{} {}?{} {}", request.method, request.path, request.query, name),
       [&](const CancelToken& gone) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/text.h"
 #include "core/agent/live_sessions.h"
 #include "core/subagents/runtime.h"
 
@@ -19,7 +20,8 @@ struct AppTest : testing::Test {
                           .path = std::move(path),
                           .headers = std::move(headers),
                           .body = std::move(body)};
-    return app.handle(request);
+    const auto refusal = app.admit(request);
+    return refusal ? *refusal : app.handle(request);
   }
   static std::string text(const http::Response& response) {
     if (const auto* body = std::get_if<http::StaticBody>(&response.body)) return std::string(body->bytes);
@@ -85,15 +87,28 @@ TEST_F(AppTest, SendsTheConsoleCompressed) {
 
 TEST_F(AppTest, DoesOnceWhatHasAName) {
   state.password = "right";
-  const auto post = [&](const char* path, const char* name, const char* body) {
-    return ask("POST", path, {{"Content-Type", "application/json"}, {"Idempotency-Key", name}}, body).status;
+  http::Headers headers{{"Content-Type", "application/json"}, {"Idempotency-Key", "a"}};
+  const auto post = [&](const char* path, const char* body) {
+    return ask("POST", path, headers, body).status;
   };
-  EXPECT_EQ(post("/api/cwd/validate", "a", R"({"cwd":"/"})"), 200);
-  EXPECT_EQ(post("/api/cwd/validate", "a", R"({"cwd":"/missing"})"), 200);
-  EXPECT_EQ(post("/api/cwd/validate", "b", R"({"cwd":"/missing"})"), 400);
-  // The login's answer is for those alone who know the password.
-  EXPECT_EQ(post("/api/web-auth", "a", R"({"password":"right"})"), 200);
-  EXPECT_EQ(post("/api/web-auth", "a", R"({"password":"wrong"})"), 401);
+  const char* const folder = R"({"cwd":"/"})";
+  const char* const missing = R"({"cwd":"/missing"})";
+  headers.set("Authorization", "Basic " + base64_encode("nimbo:right"));
+  EXPECT_EQ(post("/api/cwd/validate", folder), 200);
+  EXPECT_EQ(post("/api/cwd/validate", missing), 200);
+  headers.set("Idempotency-Key", "b");
+  EXPECT_EQ(post("/api/cwd/validate", missing), 400);
+  headers.set("Idempotency-Key", "a");
+  // The server before this one may have done it.
+  state.started_at = std::chrono::steady_clock::now();
+  headers.set("Server-Uptime", "10000");
+  EXPECT_EQ(post("/api/cwd/validate", folder), 503);
+
+  // Strangers get none of that, nor what others were given where everybody may ask.
+  EXPECT_EQ(post("/api/web-auth", R"({"password":"right"})"), 200);
+  headers.set("Authorization", "");
+  EXPECT_EQ(post("/api/cwd/validate", folder), 401);
+  EXPECT_EQ(post("/api/web-auth", R"({"password":"wrong"})"), 401);
 }
 
 }  // namespace

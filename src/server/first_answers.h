@@ -13,7 +13,7 @@
 namespace corvid::server {
 
 /// Does once what has a name. Whoever asks for it again gets the first answer, also when that is still to
-/// come. It is known for ten minutes, as long as there is room for it; the newest always is.
+/// come. It is known for an hour, as long as there is room for it; the newest has room for a minute.
 class FirstAnswers {
  public:
   /// Does what is asked for. Its token takes the place of the request's own.
@@ -25,12 +25,17 @@ class FirstAnswers {
   /// Whose line has broken may ask again: the work goes on without them for a while.
   http::Response get(const std::string& name, const Work& work, const CancelToken& gone);
 
+  /// What is too old or too large goes with the next answer, or else now.
+  void tidy();
+
  private:
   struct Answer {
     http::Response response{.status = 500};
     CancelToken is_there;
-    bool is_lost = false;          // it must be found anew
-    std::atomic<int> waiting = 0;  // those who have asked again
+    bool is_lost = false;  // it must be found anew
+    // By those who have asked again. Proxies let them wait for only so long, and then they come back.
+    std::atomic<int> waiting = 0;
+    std::atomic<bool> was_left = false;
   };
   struct Ended {
     std::string name;
@@ -45,9 +50,11 @@ class FirstAnswers {
 
   http::Response work_out(const std::string& name, Answer& answer, const Work& work, const CancelToken& gone);
   void end(const std::string& name, Answer& answer, size_t size);
+  void forget_old(Known& known) const;
 
   const CancelToken end_;
   const size_t room_;
+  std::atomic<int> left_alone_ = 0;  // work whose line has broken
   Guarded<Known> known_;
 };
 

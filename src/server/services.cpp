@@ -88,6 +88,11 @@ std::vector<std::string> forget_session_views(AppState& state, std::chrono::mill
   return {};
 }
 
+std::vector<std::string> forget_first_answers(AppState& state, std::chrono::milliseconds) {
+  state.first_answers.tidy();
+  return {};
+}
+
 void say_goodbye_to_streams(AppState& state) {
   state.streams->shut_down();
   state.stream_subscribers.end_all();
@@ -110,7 +115,7 @@ constexpr StartStep start[] = {
     choose_console_files, open_agent_directory, read_access_settings, read_idle_timeout,
     take_up_proxy,        list_stored_sessions, start_clocks,         open_agent_sessions,
 };
-constexpr IdleSweep sweeps[] = {close_idle_agent_sessions, forget_session_views};
+constexpr IdleSweep sweeps[] = {close_idle_agent_sessions, forget_session_views, forget_first_answers};
 constexpr ShutdownStep shutdown[] = {say_goodbye_to_streams, stop_agents, hang_up_terminals,
                                      end_lasting_changes};
 

@@ -63,6 +63,8 @@ struct AppState {
   AppState();
   ~AppState();
 
+  std::chrono::milliseconds uptime() const;
+
   AgentPaths paths;
   /// The secret of the login cookie: it must stand in no log and in no answer's body.
   std::string instance_id = random_uuid();

@@ -1,4 +1,5 @@
 // Every request to the server, with its answer's type.
+import { untrack } from 'svelte';
 import { t } from '../stores/preferences.svelte';
 import { reach } from './reach.svelte';
 import type {
@@ -55,9 +56,9 @@ const ownTexts = {
     'corvid 前面的伺服器拒絕了此要求（{0}）',
   ],
   unknown: [
-    'The connection was lost for too long to know whether this was done. Look before you do it again.',
-    '连接中断太久，无法得知此操作是否已完成。请先查看，再重试。',
-    '連線中斷太久，無法得知此操作是否已完成。請先查看，再重試。',
+    "The connection broke, and it isn't known whether this was done. Look before you do it again.",
+    '连接中断，无法得知此操作是否已完成。请先查看，再重试。',
+    '連線中斷，無法得知此操作是否已完成。請先查看，再重試。',
   ],
 } as const;
 
@@ -163,6 +164,8 @@ async function requestOnce<T>(
     signal,
     headers: {
       ...(name && { 'Idempotency-Key': name }),
+      // Not for a server that has started since: it doesn't know what was done.
+      ...(name && upSince && { 'Server-Uptime': String(Date.now() - upSince) }),
       ...(body !== undefined && !isForm && { 'Content-Type': 'application/json' }),
     },
     body: isForm ? body : JSON.stringify(body),
@@ -177,20 +180,26 @@ async function requestOnce<T>(
 }
 
 /** How long the server knows what it has done, in milliseconds. */
-const memory = 600_000;
+const memory = 3_600_000;
 
-let back: ReturnType<typeof api.isThere> | null = null;
+/** When the server began, by this machine's clock; 0 until that is known. */
+let upSince = 0;
+let back: Promise<unknown> | null = null;
 /** Settled when the server answers. All who wait for it ask together. */
-const isBack = () => (back ??= insist(api.isThere).finally(() => (back = null)));
+const isBack = () =>
+  (back ??= insist(api.isThere)
+    .then(({ uptimeMs }) => (upSince = Date.now() - uptimeMs))
+    .finally(() => (back = null)));
 
 /**
  * Changes are asked for until there is an answer. Each has a name, under which the server does it once: browsers, too,
  * ask again when a line breaks.
  */
 async function request<T>(method: string, path: string, body?: unknown): Promise<T> {
+  if (!upSince) isBack().catch(() => {});
   if (method === 'GET') return requestOnce(method, path);
   // What isn't sent before the server is back can't have been done by the one before it.
-  if (reach.isLost) await isBack();
+  if (untrack(() => reach.isLost)) await isBack();
   const name = newId();
   const begun = Date.now();
   for (let wait = 0; ; wait = 1000) {
@@ -200,8 +209,8 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
       if (!isUnanswered(error)) throw error;
     }
     await pause(wait);
-    const { uptimeMs } = await isBack();
-    if (Date.now() - Math.min(uptimeMs, memory) > begun) throw new Unanswered(t(ownTexts.unknown));
+    await isBack();
+    if (Math.max(upSince, Date.now() - memory) > begun) throw new Unanswered(t(ownTexts.unknown));
   }
 }
 
@@ -221,7 +230,7 @@ async function checked(address: string): Promise<string> {
   const enough = new AbortController();
   const response = await reached(address, { signal: enough.signal });
   if (!response.ok) {
-    const text = await response.text();
+    const text = await response.text().catch(lose());
     throw await refusal(response, text, parsed(text));
   }
   enough.abort();
@@ -260,14 +269,15 @@ export const api = {
   /** Returns its path. */
   makeFolderIn: (path: string, name: string) =>
     request<{ path: string }>('POST', '/api/cwd/browse', { path, name }).then((answer) => answer.path),
-  validateFolder: (cwd: string) => request<{ cwd: string; projectRoot: string }>('POST', '/api/cwd/validate', { cwd }),
+  validateFolder: (cwd: string) =>
+    insist(() => request<{ cwd: string; projectRoot: string }>('POST', '/api/cwd/validate', { cwd })),
 
   // Whoever isn't logged in can't ask whether the server is there, and nothing of theirs is kept.
   login: (password: string) => insist(() => requestOnce<unknown>('POST', '/api/web-auth', { password })),
   logout: () => insist(() => requestOnce<unknown>('DELETE', '/api/web-auth')),
   access: () => request<Access>('GET', '/api/web-auth'),
   /** Leads to the login if need be. */
-  isThere: () => request<{ uptimeMs: number }>('GET', '/api/health'),
+  isThere: () => requestOnce<{ uptimeMs: number }>('GET', '/api/health'),
 
   newSession: (body: { cwd: string; backend: Backend; provider?: string; modelId?: string; thinkingLevel?: string }) =>
     request<NewSession>('POST', '/api/agent/new', { ...body, type: 'ensure_session' }),

@@ -6,19 +6,13 @@
 namespace corvid::server {
 namespace {
 
-int64_t uptime_ms(const AppState& state) {
-  return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() -
-                                                               state.started_at)
-      .count();
-}
-
 http::Response get_health(AppState& state, http::Request&) {
   const WebAssetSource& source = state.asset_source;
   const Json body{
       {"ok", true},
       {"name", "corvid"},
       {"version", version},
-      {"uptimeMs", uptime_ms(state)},
+      {"uptimeMs", state.uptime().count()},
       {"sessions", state.sessions->running_ids().size()},
       {"assets",
        {{"source", web_asset_source_label(source)},
