@@ -161,7 +161,7 @@ nghttp2_session* Http2Connection::Callbacks::make_session(Http2Connection* conne
   nghttp2_option_set_no_auto_window_update(option, 1);
   nghttp2_option_set_no_closed_streams(option, 1);
   nghttp2_option_set_max_send_header_block_length(option, most_head_size);
-  nghttp2_option_set_stream_reset_rate_limit(option, 2 * most_requests, resets_per_second);
+  nghttp2_option_set_stream_reset_rate_limit(option, most_requests, resets_per_second);
   const int failure = nghttp2_session_server_new2(&session, callbacks, connection, option);
   nghttp2_session_callbacks_del(callbacks);
   nghttp2_option_del(option);
