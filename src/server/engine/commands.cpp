@@ -67,7 +67,8 @@ Answer abort_compaction(RpcSession& session, const Json& /*command*/) {
 }
 
 Answer answer_question(RpcSession& session, const Json& command) {
-  if (const auto id = string_member(command, "id")) session.forget_question(std::string(*id));
+  const auto id = string_member(command, "id");
+  if (id && !session.close_question(std::string(*id))) return nullptr;
   TRY(session.send(command));
   return nullptr;
 }

@@ -52,7 +52,9 @@ std::optional<Json> EngineState::take_event(const Json& event) {
   const std::string_view type = string_member(event, "type").value_or("");
   const auto id = string_member(event, "id");
   if (type == "extension_ui_request") {
-    if (id && is_blocking_dialog_request(event)) questions[std::string(*id)] = event;
+    if (!id || !is_blocking_dialog_request(event)) return std::nullopt;
+    questions[std::string(*id)] = event;
+    answered.erase(std::string(*id));
   } else if (type == "extension_ui_closed") {
     if (id) questions.erase(std::string(*id));
   } else if (type == "agent_start" || type == "turn_start") {
@@ -73,6 +75,11 @@ std::optional<Json> EngineState::take_event(const Json& event) {
       value.get_object().erase("sessionName");
   }
   return std::nullopt;
+}
+
+bool EngineState::take_answer(const std::string& id) {
+  questions.erase(id);
+  return answered.insert(id).second;
 }
 
 bool EngineState::has_waiting_messages() const {

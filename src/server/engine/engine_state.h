@@ -4,6 +4,7 @@
 #include <chrono>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "base/cancel.h"
@@ -18,6 +19,7 @@ struct EngineState {
   bool busy = false;                      // a run is active
   CancelToken run_over;                   // fires at the end of the newest
   std::map<std::string, Json> questions;  // events of extensions that wait for the user's answer, by id
+  std::set<std::string, std::less<>> answered;
   bool abort_requested = false;
   /// When the engine took a prompt whose run hasn't begun.
   std::optional<std::chrono::steady_clock::time_point> prompted_at;
@@ -26,6 +28,8 @@ struct EngineState {
   void take_report(const Json& report);
   /// An event that clients must get before this one is the answer.
   std::optional<Json> take_event(const Json& event);
+  /// Somebody answers a question. False when another one has done so before.
+  bool take_answer(const std::string& id);
   /// Messages wait for their run, or for one that is about to begin.
   bool has_waiting_messages() const;
   /// The engine has gone.

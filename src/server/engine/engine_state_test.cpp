@@ -46,6 +46,17 @@ TEST(EngineState, TellsOnceThatARunWasStopped) {
   EXPECT_FALSE(settle(R"("true")"));
 }
 
+TEST(EngineState, TakesTheFirstAnswerToAQuestion) {
+  EngineState state;
+  const Json question = event(R"({"type":"extension_ui_request","id":"q","method":"confirm"})");
+  state.take_event(question);
+  EXPECT_TRUE(state.take_answer("q"));
+  EXPECT_TRUE(state.questions.empty());
+  EXPECT_FALSE(state.take_answer("q"));
+  state.take_event(question);  // asked anew
+  EXPECT_TRUE(state.take_answer("q"));
+}
+
 TEST(EngineState, KnowsWhichQuestionsWaitForTheUser) {
   const struct {
     std::string_view members;

@@ -287,8 +287,10 @@ Json RpcSession::debug_info() const {
           {"uptimeMs", std::chrono::duration_cast<std::chrono::milliseconds>(uptime).count()}};
 }
 
-void RpcSession::forget_question(const std::string& id) {
-  state_.with([&](EngineState& state) { state.questions.erase(id); });
+bool RpcSession::close_question(const std::string& id) {
+  if (!state_.with([&](EngineState& state) { return state.take_answer(id); })) return false;
+  tell(JsonObject{{"type", "extension_ui_closed"}, {"id", id}});
+  return true;
 }
 
 // Refreshes.

@@ -62,7 +62,8 @@ class RpcSession {
   /// Both ask the engine. What it doesn't answer stays as it was.
   void refresh_state();
   void refresh_context_usage();
-  void forget_question(const std::string& id);
+  /// Somebody answers it: no page shows it any more. False when it was answered before.
+  bool close_question(const std::string& id);
 
   /// The engine may work on another session now: asks which, and has commands for either wait until then.
   void follow_engine();
