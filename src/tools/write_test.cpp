@@ -27,6 +27,14 @@ TEST(WriteTool, WritesExactlyWhatItIsGiven) {
             "tool error: aborted: operation aborted (path: x)");
 }
 
+TEST(WriteTool, MakesFoldersButNotTheProject) {
+  ToolFixture project;
+  ASSERT_TRUE(remove_tree(project.folder.path()));
+  EXPECT_THAT(project.call(write_tool, R"({"path":"docs/plan.txt","content":"x"})"),
+              testing::StartsWith("tool error: not_found: working directory does not exist"));
+  EXPECT_FALSE(exists(project.folder.path()));
+}
+
 // So that calls that name it differently keep their order.
 TEST(WriteTool, ReachesOneFileUnderAnyName) {
   ToolFixture project;
