@@ -1,5 +1,7 @@
 #include "server/agent_commands.h"
 
+#include <algorithm>
+
 namespace corvid::server {
 namespace {
 
@@ -21,9 +23,30 @@ AgentAnswer set_backend(AppState& state, const std::string& session_id, const Js
   return success(JsonObject{{"backend", enum_text(*kind)}});
 }
 
-Json add_backend(Json state, AgentBackendKind kind) {
-  if (state.is_object()) state.get_object()["backend"] = enum_text(kind);
-  return state;
+// Pages read the agent's state again.
+void tell_change(SessionEvents& events) {
+  events.publish(SharedJson(Json{{"type", "resync"}, {"reason", "changed"}}));
+}
+
+// What somebody chooses on one page shows on all.
+void tell_choice(AppState& state, const SessionWorker& worker, std::string_view type) {
+  constexpr std::string_view choices[] = {"set_model", "set_thinking_level", "set_tools",
+                                          "set_auto_compaction", "reload"};
+  if (std::ranges::find(choices, type) == std::end(choices)) return;
+  const auto events = state.sessions->events(worker.place().id);
+  if (type == "reload") events->equip();
+  tell_change(*events);
+}
+
+Json complete_state(const AppState& state, const SessionWorker& worker, Json data) {
+  if (!data.is_object()) return data;
+  JsonObject& members = data.get_object();
+  members["backend"] = enum_text(worker.kind());
+  const auto equipped_at = state.sessions->events(worker.place().id)->equipped_at();
+  if (const auto changed_at = state.equipment_changed_at.load(); equipped_at && changed_at > *equipped_at)
+    members["equipmentChangedAt"] =
+        std::chrono::duration_cast<std::chrono::milliseconds>(changed_at.time_since_epoch()).count();
+  return data;
 }
 
 }  // namespace
@@ -36,11 +59,17 @@ AgentAnswer handle_agent_command(AppState& state, const std::string& session_id,
     return refusal(worker.error().kind == ErrorKind::not_found ? 404 : 500, worker.error().message);
   auto data = (*worker)->run_command(command);
   if (!data) return refusal(500, data.error().message);
-  return success(type == "get_state" ? add_backend(*std::move(data), (*worker)->kind()) : *std::move(data));
+  tell_choice(state, **worker, type.value_or(""));
+  return success(type == "get_state" ? complete_state(state, **worker, *std::move(data)) : *std::move(data));
 }
 
-Json worker_state(const SessionWorker& worker, SystemPrompt system_prompt) {
-  return add_backend(worker.state(system_prompt), worker.kind());
+Json worker_state(const AppState& state, const SessionWorker& worker, SystemPrompt system_prompt) {
+  return complete_state(state, worker, worker.state(system_prompt));
+}
+
+void tell_new_equipment(AppState& state) {
+  state.equipment_changed_at = std::chrono::steady_clock::now();
+  for (const auto& worker : state.sessions->all()) tell_change(*state.sessions->events(worker->place().id));
 }
 
 }  // namespace corvid::server

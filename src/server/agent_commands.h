@@ -18,7 +18,12 @@ struct AgentAnswer {
 /// The one way in for POST requests and stream clients.
 AgentAnswer handle_agent_command(AppState& state, const std::string& session_id, const Json& command);
 
-/// A worker's state, with `backend` for who it is.
-Json worker_state(const SessionWorker& worker, SystemPrompt system_prompt);
+/// A worker's state, with `backend` for who it is, and with `equipmentChangedAt` while there are other tools
+/// or instructions than its own.
+Json worker_state(const AppState& state, const SessionWorker& worker, SystemPrompt system_prompt);
+
+/// Tools, skills or instructions have changed. Agents that are awake keep theirs until somebody has them take
+/// up the new ones: pages hear of it.
+void tell_new_equipment(AppState& state);
 
 }  // namespace corvid::server

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "http/compress.h"
 #include "http/query.h"
+#include "server/agent_commands.h"
 #include "server/auth.h"
 #include "server/responses.h"
 
@@ -77,7 +78,9 @@ http::Response App::handle(http::Request& request) const {
 http::Response App::answer(const Route& route, http::Request& request) const {
   const auto work = [&]() -> http::Response {
     if (route.waits != Waits::never) TRY_OR_ANSWER(expect_project_disk(request));
-    return route.handle(state_, request);
+    http::Response response = route.handle(state_, request);
+    if (route.equips == Equips::agents && response.status == 200) tell_new_equipment(state_);
+    return response;
   };
   const std::string_view name = request.headers.get("Idempotency-Key");
   // Everybody may ask for public paths: what one of them has been given is no other's.

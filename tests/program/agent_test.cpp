@@ -186,6 +186,37 @@ TEST(Agent, AnswersWhatIsAskedMeanwhile) {
   EXPECT_THAT(workshop.model.request(1)->body, HasSubstr("Second?"));
 }
 
+TEST(Agent, TellsEveryPageWhatSomebodyHasChosen) {
+  Workshop workshop;
+  const Program program(workshop.program());
+  const std::string session = new_session(program, workshop), url = "/api/agent/" + session;
+  StreamClient page(program);
+  page.subscribe("agent:" + session);
+  const auto has_news = [&] {
+    const Json state = program.post(url + "/lease", JsonObject()).json().at("state");
+    return find_member(state, "equipmentChangedAt") != nullptr;
+  };
+  const struct {
+    std::string path;
+    Json body;
+    bool leaves_news;
+  } choices[] = {
+      {url, {{"type", "set_model"}, {"provider", "scripted"}, {"modelId", "a-model"}}, false},
+      {url, {{"type", "set_thinking_level"}, {"level", "high"}}, false},
+      {url, {{"type", "set_tools"}, {"toolNames", JsonArray{"read"}}}, false},
+      {"/api/mcp", {{"action", "add"}, {"scope", "global"}, {"name", "birds"}, {"command", "true"}}, true},
+      {url, {{"type", "reload"}}, false},
+      {"/api/project-trust", {{"cwd", workshop.folder / "project"}, {"trusted", true}}, true},
+  };
+  for (const auto& choice : choices) {
+    SCOPED_TRACE(write_json(choice.body));
+    EXPECT_EQ(program.post(choice.path, choice.body).status, 200);
+    while (page.event("resync").at("reason") != "changed") {
+    }
+    EXPECT_EQ(has_news(), choice.leaves_news);
+  }
+}
+
 TEST(Agent, KeepsWhatWaitsWhenItStartsAnew) {
   Workshop workshop;
   const Gate gate;

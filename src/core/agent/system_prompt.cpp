@@ -244,4 +244,10 @@ std::string build_system_prompt(const AgentPaths& paths, const std::string& cwd,
   return join(sections, "\n\n");
 }
 
+bool is_instruction_file(std::string_view name) {
+  constexpr std::string_view others[] = {"SYSTEM.md", "APPEND_SYSTEM.md", "SKILL.md"};
+  return std::ranges::find(context_file_names, name) != std::end(context_file_names) ||
+         std::ranges::find(others, name) != std::end(others);
+}
+
 }  // namespace corvid

@@ -7,6 +7,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/cancel.h"
@@ -41,5 +42,8 @@ struct SystemPromptOptions {
 std::string build_system_prompt(const AgentPaths& paths, const std::string& cwd,
                                 const std::vector<ToolNote>& tools, const SystemPromptOptions& options = {},
                                 const CancelToken& cancel = CancelToken::none());
+
+/// Files of that name tell agents what to do.
+bool is_instruction_file(std::string_view name);
 
 }  // namespace corvid

@@ -102,8 +102,8 @@ http::Response get_session_state(AppState& state, http::Request& request) {
   JsonObject answer{{"running", worker != nullptr}, {"backend", enum_text(kind)}};
   if (worker) {
     worker->refresh_state();
-    answer["state"] =
-        worker_state(*worker, query.system_prompt == "0" ? SystemPrompt::left_out : SystemPrompt::shown);
+    answer["state"] = worker_state(state, *worker,
+                                   query.system_prompt == "0" ? SystemPrompt::left_out : SystemPrompt::shown);
   }
   return json_response(answer);
 }
@@ -119,7 +119,7 @@ http::Response extend_lease(AppState& state, http::Request& request) {
                     {"awaitingInput", worker && !worker->questions().empty()},
                     {"subagentsActive", std::ranges::find(parents, id) != parents.end()},
                     {"backend", enum_text(kind)}};
-  if (worker) answer["state"] = worker_state(*worker, SystemPrompt::left_out);
+  if (worker) answer["state"] = worker_state(state, *worker, SystemPrompt::left_out);
   return json_response(answer);
 }
 

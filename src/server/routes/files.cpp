@@ -5,6 +5,7 @@
 
 #include "base/text.h"
 #include "base/time.h"
+#include "core/agent/system_prompt.h"
 #include "core/files/document.h"
 #include "core/files/entries.h"
 #include "core/files/index.h"
@@ -16,6 +17,7 @@
 #include "http/range.h"
 #include "os/file.h"
 #include "os/path.h"
+#include "server/agent_commands.h"
 #include "server/stream/event_stream.h"
 
 namespace corvid::server {
@@ -205,6 +207,7 @@ http::Response save_text(AppState& state, http::Request& request, const std::str
     return json_error_response(403, "Editing outside the project needs confirmation");
   const auto body = TRY_OR_ANSWER(read_file_body<WriteEditBody>(request));
   const auto saved = save_text_file(path, body.text, body.base, request.gone);
+  if (saved && is_instruction_file(file_name(path))) tell_new_equipment(state);
   if (saved) return json_response(*saved);
   const EditWriteError& error = saved.error();
   if (error.reason.empty()) return json_error_response(error.status, error.message);

@@ -325,13 +325,13 @@ http::Response finish_sign_in(AppState& state, http::Request& request) {
 
 constexpr Route rows[] = {
     {"GET", "/api/mcp", get_mcp_config},
-    {"POST", "/api/mcp", post_mcp_config},
+    {"POST", "/api/mcp", post_mcp_config, Waits::maybe, Equips::agents},
     {"POST", "/api/mcp/test", test_mcp_server},
     {"POST", "/api/mcp/sign-in", start_sign_in},
     {"GET", "/api/mcp/sign-in/{flow_id}", get_sign_in},
-    {"POST", "/api/mcp/sign-in/{flow_id}", paste_sign_in},
+    {"POST", "/api/mcp/sign-in/{flow_id}", paste_sign_in, Waits::maybe, Equips::agents},
     {"DELETE", "/api/mcp/sign-in/{flow_id}", cancel_sign_in},
-    {"GET", "/api/mcp/oauth/callback", finish_sign_in},
+    {"GET", "/api/mcp/oauth/callback", finish_sign_in, Waits::maybe, Equips::agents},
 };
 
 }  // namespace

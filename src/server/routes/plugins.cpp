@@ -153,7 +153,7 @@ http::Response check_plugins(AppState& state, http::Request& request) {
 
 constexpr Route rows[] = {
     {"GET", "/api/plugins", get_plugins},
-    {"POST", "/api/plugins", post_plugins},
+    {"POST", "/api/plugins", post_plugins, Waits::maybe, Equips::agents},
     {"POST", "/api/plugins/check", check_plugins},
 };
 

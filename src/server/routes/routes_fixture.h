@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include "core/agent/live_sessions.h"
 #include "os/file.h"
 #include "os/temporary_folder.h"
 #include "server/app.h"
@@ -11,7 +12,10 @@ namespace corvid::server {
 
 class RoutesTest : public testing::Test {
  protected:
-  RoutesTest() { state.paths = resolve_agent_paths(folder / "agent", {}).value(); }
+  RoutesTest() {
+    state.paths = resolve_agent_paths(folder / "agent", {}).value();
+    state.sessions = std::make_unique<LiveSessions>(state.paths, state.workspace_roots, EngineWorkers());
+  }
 
   /// The status and the body, as in "200 {}".
   std::string ask(std::string method, std::string path, std::string body = "", std::string query = "") const {

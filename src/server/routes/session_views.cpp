@@ -203,7 +203,7 @@ http::Response get_stored_session_state(AppState& state, http::Request& request)
   if (const auto worker = state.sessions->find(id))
     return json_response({{"running", true},
                           {"backend", enum_text(kind)},
-                          {"state", worker_state(*worker, SystemPrompt::shown)}});
+                          {"state", worker_state(state, *worker, SystemPrompt::shown)}});
   TRY_OR_ANSWER(requested_session(state, request));
   return json_response({{"running", false}, {"backend", enum_text(kind)}});
 }

@@ -135,7 +135,7 @@ constexpr Route rows[] = {
     {"GET", "/api/queue-modes", get_queue_modes},
     {"PUT", "/api/queue-modes", put_queue_modes},
     {"GET", "/api/project-trust", get_project_trust},
-    {"POST", "/api/project-trust", set_project_trust},
+    {"POST", "/api/project-trust", set_project_trust, Waits::maybe, Equips::agents},
 };
 
 }  // namespace

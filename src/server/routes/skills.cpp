@@ -267,12 +267,12 @@ http::Response check_skills(AppState& state, http::Request& request) {
 
 constexpr Route rows[] = {
     {"GET", "/api/skills", get_skills},
-    {"PATCH", "/api/skills", patch_skills},
+    {"PATCH", "/api/skills", patch_skills, Waits::maybe, Equips::agents},
     {"GET", "/api/skills/content", get_skill_content},
     {"POST", "/api/skills/check", check_skills},
-    {"POST", "/api/skills/install", install_new_skill},
+    {"POST", "/api/skills/install", install_new_skill, Waits::maybe, Equips::agents},
     {"POST", "/api/skills/search", search_skills},
-    {"POST", "/api/skills/update", update_skill},
+    {"POST", "/api/skills/update", update_skill, Waits::maybe, Equips::agents},
 };
 
 }  // namespace

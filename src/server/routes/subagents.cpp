@@ -132,11 +132,11 @@ http::Response control_subagent(AppState& state, http::Request& request) {
 
 constexpr Route rows[] = {
     {"GET", "/api/subagents/settings", get_subagent_settings},
-    {"PUT", "/api/subagents/settings", put_subagent_settings},
+    {"PUT", "/api/subagents/settings", put_subagent_settings, Waits::maybe, Equips::agents},
     {"GET", "/api/subagents/profiles", get_subagent_profiles},
-    {"POST", "/api/subagents/profiles", create_subagent_profile},
-    {"PATCH", "/api/subagents/profiles", set_subagent_profile_enabled},
-    {"DELETE", "/api/subagents/profiles", delete_subagent_profile},
+    {"POST", "/api/subagents/profiles", create_subagent_profile, Waits::maybe, Equips::agents},
+    {"PATCH", "/api/subagents/profiles", set_subagent_profile_enabled, Waits::maybe, Equips::agents},
+    {"DELETE", "/api/subagents/profiles", delete_subagent_profile, Waits::maybe, Equips::agents},
     {"GET", "/api/subagents/{id}", get_subagent},
     {"POST", "/api/subagents/{id}", control_subagent},
 };

@@ -3,11 +3,13 @@
 
 #include "base/parallel.h"
 #include "base/text.h"
+#include "core/agent/system_prompt.h"
 #include "core/files/rules.h"
 #include "core/files/upload.h"
 #include "http/multipart.h"
 #include "os/file.h"
 #include "os/path.h"
+#include "server/agent_commands.h"
 #include "server/routes/files.h"
 
 namespace corvid::server {
@@ -140,6 +142,8 @@ http::Response upload_files(AppState& state, http::Request& request, const std::
   // Those that no file has come into go again: only an empty folder can be removed.
   if (!outcome.errors.empty())
     for (const std::string& folder : new_folders) (void)remove_folder(folder);
+  const auto instructs = [](const std::string& file) { return is_instruction_file(file_name(file)); };
+  if (std::ranges::any_of(outcome.uploaded, instructs)) tell_new_equipment(state);
   return json_response(outcome);
 }
 
