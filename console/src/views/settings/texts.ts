@@ -200,6 +200,7 @@ export const subagentTexts = {
     '{0} 是 corvid 自带的类型，请换一个名称。',
     '{0} 是 corvid 內建的類型，請換一個名稱。',
   ],
+  exists: ['{0} exists already. Choose another name.', '{0} 已存在，请换一个名称。', '{0} 已存在，請換一個名稱。'],
   onlyHere: ['Only in {0}', '仅在 {0} 中', '僅在 {0} 中'],
 } as const satisfies Record<string, Text>;
 
