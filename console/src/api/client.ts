@@ -4,6 +4,7 @@ import { t } from '../stores/preferences.svelte';
 import { reach } from './reach.svelte';
 import type {
   Access,
+  AgentState,
   Arrangement,
   Account,
   AppUpdate,
@@ -283,7 +284,9 @@ export const api = {
     request<NewSession>('POST', '/api/agent/new', { ...body, type: 'ensure_session' }),
   backend: (id: string) =>
     request<{ backend: Backend }>('GET', `${agent(id)}?systemPrompt=0`).then((answer) => answer.backend),
-  renewLease: (id: string) => requestOnce<unknown>('POST', `${agent(id)}/lease`),
+  /** Keeps an agent awake, wakes none, and tells how it stands. */
+  renewLease: (id: string) =>
+    requestOnce<{ state?: AgentState }>('POST', `${agent(id)}/lease`).then(({ state }) => state),
   command: async <T>(id: string, command: { type: string; [key: string]: unknown }): Promise<T> => {
     const ask = command.type.startsWith('get_') ? requestOnce : request;
     const answer = ask<{ data: T }>('POST', agent(id), command).catch((error: unknown) => {

@@ -1,4 +1,5 @@
 // The tab's one WebSocket. Channels survive a lost connection: each goes on behind the last event it saw.
+import { whenBack } from '../back';
 import { api, newId } from './client';
 
 /** How long nothing may come before the server is asked whether it is there, in milliseconds. */
@@ -99,7 +100,7 @@ class Stream {
       else if (this.ready) this.ping();
     };
     addEventListener('online', now);
-    document.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && now());
+    whenBack(now);
   }
 
   /** Returns the function that ends the subscription. */

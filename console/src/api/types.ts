@@ -127,6 +127,8 @@ export interface AgentState {
   model: ModelName | null;
   thinkingLevel: string;
   queuedMessages: { steering: string[]; followUp: string[] };
+  /** There while there are other tools or instructions than the agent's own. */
+  equipmentChangedAt?: number;
   contextUsage: { percent: number | null; contextWindow: number; tokens: number | null };
 }
 

@@ -1,7 +1,9 @@
 // One session: its transcript, its agent, and what is asked of both.
 import { api, ApiError, insist, words } from '../api/client';
+import { Newest } from '../api/newest';
 import { stream } from '../api/stream';
 import type { AgentEvent, AgentState, McpStanding, Message, Question, SessionContext } from '../api/types';
+import { whenBack } from '../back';
 import { Branches, endOf, type Place } from './branches.svelte';
 import { nothing, type Draft, type Prompt } from './draft.svelte';
 import { outboxOf, promptOf, type Outbox, type Queue, type Sent, type Way } from './outbox.svelte';
@@ -14,6 +16,11 @@ const ownTexts = {
     'The agent is working. Stop it first, or wait for its answer.',
     '智能体正在工作。请先停止它，或等待它的回答。',
     '代理程式正在工作。請先停止它，或等待它的回答。',
+  ],
+  changedElsewhere: [
+    'The conversation went on elsewhere, without the message that you were changing. Your words are here now.',
+    '对话已在别处继续，不再包含你正在修改的消息。你写的内容现在在这里。',
+    '對話已在別處繼續，不再包含你正在修改的訊息。你寫的內容現在在這裡。',
   ],
 } as const;
 
@@ -56,7 +63,7 @@ export class Conversation {
   /** Messages that are being changed, by the keys of their entries. */
   edits = $state<Record<number, Draft>>({});
 
-  /** When its agent got the tools that it has. */
+  /** When its agent began to look for its servers. */
   equippedAt = $state(Date.now());
   servers = $state.raw<McpStanding>({ connecting: [], failed: [] });
 
@@ -67,6 +74,7 @@ export class Conversation {
   private isFromElsewhere = false;
   /** The agent was at work before the page followed it, and may be done by then. */
   private awaitsAnswer: boolean;
+  private readonly newestState = new Newest();
   private growing: Message | null = null;
   private frame: number | null = null;
   private readingOlder: Promise<void> | null = null;
@@ -80,16 +88,16 @@ export class Conversation {
   private leave = () => {};
   private hasLeft = false;
   /** An agent that nobody uses is closed after a while, together with what waits for it. */
-  private readonly renewal = setInterval(() => void api.renewLease(this.id).catch(() => {}), 60_000);
-
-  /** Another program may have worked here while the person was there. */
-  private readonly lookAgain = () => void (this.isRunning || this.readPage(false));
+  private readonly renewal = setInterval(() => void this.renewLease(), 60_000);
+  private readonly stopLooking = whenBack(() => {
+    void this.renewLease();
+    void this.lookAgain().catch(() => {});
+  });
 
   constructor(readonly id: string) {
     this.awaitsAnswer = sessions.running.has(id);
     this.branches = new Branches(id);
     this.outbox = outboxOf(id);
-    addEventListener('focus', this.lookAgain);
     // What there is to read comes first: the agent takes longer to wake.
     this.opened = this.attempt(async () => {
       await this.readNewest(false, Math.max(bookmarks.get(id)?.count ?? 0, 10));
@@ -147,7 +155,7 @@ export class Conversation {
   close(): void {
     this.hasLeft = true;
     clearInterval(this.renewal);
-    removeEventListener('focus', this.lookAgain);
+    this.stopLooking();
     this.leave();
   }
 
@@ -168,8 +176,29 @@ export class Conversation {
     await this.readBranches();
   }
 
-  private readPage(isSettled: boolean): Promise<void> {
-    return this.attempt(async () => void this.readTimes(await this.readNewest(isSettled, 50)));
+  private async readPage(isSettled: boolean, isOwnWay = false): Promise<void> {
+    await this.attempt(async () => void this.readTimes(await this.readNewest(isSettled, 50)));
+    this.closeEdits(isOwnWay);
+  }
+
+  /** Of messages that aren't here any more. Who hasn't left them by themselves goes on in the message box. */
+  private closeEdits(isOwnWay: boolean): void {
+    const shown = new Set(this.transcript.entries.map(({ key }) => key));
+    for (const [key, draft] of Object.entries(this.edits)) {
+      // One that is on its way is shown again if it is refused.
+      if (shown.has(Number(key)) || draft.sent.length > 0) continue;
+      delete this.edits[Number(key)];
+      if (isOwnWay || !draft.isTouched) continue;
+      this.outbox.append(draft.take());
+      this.outbox.error = t(ownTexts.changedElsewhere);
+    }
+  }
+
+  /** Another program may have worked here meanwhile, which nobody tells. */
+  private async lookAgain(): Promise<void> {
+    if (this.isRunning) return;
+    const { entryIds } = await api.context(this.id, { leafId: this.place, tail: 1 });
+    if (entryIds.at(-1) !== this.transcript.last?.end) await this.readPage(false);
   }
 
   private async readNewest(isSettled: boolean, tail: number): Promise<SessionContext> {
@@ -274,15 +303,23 @@ export class Conversation {
     return isWanted() ? place : -1;
   }
 
+  /** Runs and queues are the stream's to tell. */
+  private async renewLease(): Promise<void> {
+    const isNews = this.newestState.ask();
+    const state = await api.renewLease(this.id).catch(() => undefined);
+    if (state && this.agent && isNews()) this.agent = state;
+  }
+
   /** Returns what has waited until now, and does no more. */
   private async readState(): Promise<Sent[]> {
     const { runs, queues } = this.told;
     const known = this.transcript.entries;
+    const isNews = this.newestState.ask();
     const state = await this.command<AgentState>('get_state');
     if (this.hasLeft) return [];
     if (!this.agent && state.backend === 'rpc')
       void this.command('get_tools').catch((error: unknown) => (this.isLimited = error instanceof ApiError));
-    this.agent = state;
+    if (isNews()) this.agent = state;
     // What the stream has told since is newer.
     const gone = queues === this.told.queues ? this.outbox.update(state.queuedMessages, known) : [];
     if (runs === this.told.runs) this.setRunning(state.isStreaming);
@@ -315,7 +352,7 @@ export class Conversation {
         this.questions = [];
         this.isSummarising = false;
         // It may have begun from somewhere else while nobody looked. Who has come for an entry sees that.
-        if (event.isStreaming && !this.running && this.place !== null && this.wanted === null) this.follow();
+        if (event.isStreaming && !this.running && this.place !== null && this.wanted === null) this.follow(false);
         this.setRunning(event.isStreaming);
         break;
       case 'resync':
@@ -326,7 +363,7 @@ export class Conversation {
         this.error = '';
         this.setRunning(true);
         // The run goes on from somewhere else, so that is what there is to see.
-        if (this.place !== null) this.follow();
+        if (this.place !== null) this.follow(false);
         break;
       case 'message_start':
         if (event.message.role !== 'assistant') break;
@@ -519,8 +556,8 @@ export class Conversation {
   }
 
   /** The next message waits for it: it is meant for the model and the tools that were chosen before. */
-  async change(type: string, members: object): Promise<void> {
-    await this.outbox.inTurn(() => this.command(type, members));
+  async change(type: string, members: () => object | Promise<object>): Promise<void> {
+    await this.outbox.inTurn(async () => this.command(type, await members()));
     await this.readState();
   }
 
@@ -543,15 +580,15 @@ export class Conversation {
   }
 
   /** Shows the branch that ends there. The next message follows it. */
-  async goTo(entry: string | null): Promise<void> {
+  async goTo(entry: string | null, isOwnWay = true): Promise<void> {
     this.place = entry;
-    await this.readPage(false);
+    await this.readPage(false, isOwnWay);
     await this.readBranches();
   }
 
   /** Back to where the agent works. */
-  follow(): void {
-    void this.goTo(null);
+  follow(isOwnWay = true): void {
+    void this.goTo(null, isOwnWay);
   }
 
   /** Repeats a question that nothing came of, or lets the agent go on with what it had begun. */
@@ -565,7 +602,12 @@ export class Conversation {
   }
 
   /** Sends a message anew: what followed its first form stays in a branch of its own. */
-  async sendAgain(entry: Entry, prompt: Prompt): Promise<void> {
+  sendAgain(entry: Entry, prompt: Prompt): Promise<void> {
+    // What is refused stands in its box again, which may be gone by then.
+    return this.replace(entry, prompt).finally(() => setTimeout(() => this.closeEdits(false)));
+  }
+
+  private async replace(entry: Entry, prompt: Prompt): Promise<void> {
     const { id } = entry;
     if (!id) return;
     const { place } = this;

@@ -81,6 +81,10 @@ export class Draft {
   get images(): readonly Image[] {
     return this.content.images;
   }
+  /** Somebody has written in it, or did before. */
+  get isTouched(): boolean {
+    return this.kept !== null;
+  }
   get isEmpty(): boolean {
     return !this.text.trim() && this.images.length === 0;
   }
@@ -136,6 +140,12 @@ export class Draft {
     this.content = nothing;
     this.store();
     return taken;
+  }
+
+  /** Goes on with what was begun elsewhere. */
+  append({ text, images }: Prompt): void {
+    this.content = { text: joined([this.text, text]), images: [...this.images, ...images] };
+    this.store();
   }
 
   /** Stands before what was typed since, and behind what has come back before it. */

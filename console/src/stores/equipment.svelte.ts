@@ -3,10 +3,7 @@
 /** Their own tools, in the order of lists. */
 export const ownTools = ['read', 'grep', 'find', 'ls', 'edit', 'write', 'bash'];
 
-/** Files of these names tell agents what to do. */
-const instructions = /(^|\/)(AGENTS\.override\.md|(AGENTS|CLAUDE)\.(md|MD)|(APPEND_)?SYSTEM\.md|SKILL\.md)$/;
-
-/** Whether servers, skills or instructions have changed since an agent got its tools: then it can take them over. */
+/** When servers, skills or kinds of agents were last changed on this page. */
 let changedAt = $state(0);
 
 export const equipment = {
@@ -15,8 +12,5 @@ export const equipment = {
   },
   changed(): void {
     changedAt = Date.now();
-  },
-  fileChanged(path: string): void {
-    if (instructions.test(path)) this.changed();
   },
 };

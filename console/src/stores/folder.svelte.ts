@@ -1,4 +1,5 @@
 // What the pane shows of one folder. Sessions that work in the same one share it.
+import { whenBack } from '../back';
 import { pathFrom } from '../paths';
 import { router } from '../router.svelte';
 import { keep } from './preferences.svelte';
@@ -7,7 +8,7 @@ import { keep } from './preferences.svelte';
 export type Shown = Record<string, string>;
 
 export class Folder {
-  /** Rises when its files may have changed: after each turn of an agent in it, and when the page comes to the front. */
+  /** Rises when its files may have changed: after each turn of an agent in it, and when somebody is back at the page. */
   news = $state(0);
   /** Empty where there is none, or none is known yet. */
   branch = $state('');
@@ -47,8 +48,8 @@ export function openFolder(path: string): Folder {
   return folder;
 }
 
-document.addEventListener('visibilitychange', () => {
-  if (document.visibilityState === 'visible') for (const folder of folders.values()) folder.news++;
+whenBack(() => {
+  for (const folder of folders.values()) folder.news++;
 });
 
 /** Shows a file of the open conversation's folder in the pane, at one of its lines. */

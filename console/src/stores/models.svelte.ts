@@ -2,6 +2,7 @@
 import { api } from '../api/client';
 import { Newest } from '../api/newest';
 import type { Backend, Model, Models, Obstacle } from '../api/types';
+import { whenBack } from '../back';
 import { keep, preferences } from './preferences.svelte';
 
 export const modelKey = (model: { provider: string; id: string }) => `${model.provider}:${model.id}`;
@@ -18,10 +19,7 @@ class ModelStore {
   private readonly newest = new Newest();
 
   constructor() {
-    // Another tab may have changed them.
-    document.addEventListener('visibilitychange', () => {
-      if (this.first && document.visibilityState === 'visible') void this.refresh();
-    });
+    whenBack(() => void (this.first && this.refresh()));
   }
 
   get list(): Model[] {

@@ -14,14 +14,15 @@ export const startsOf = ({ mcpServers }: Standing) =>
 export class ProjectTrust {
   /** Null until it is known. */
   standing = $state.raw<Standing | null>(null);
-  private askedAt = -1;
+  private askedAt = '';
 
   constructor(private readonly folder: Folder) {}
 
   /** There is something, and it isn't used. Whoever looks hears of changes. */
   get isUnused(): boolean {
-    if (this.askedAt !== equipment.changedAt) {
-      this.askedAt = equipment.changedAt;
+    const now = `${equipment.changedAt} ${this.folder.news}`;
+    if (this.askedAt !== now) {
+      this.askedAt = now;
       // Without an answer nobody is asked.
       api.trust(this.folder.path).then(
         (standing) => (this.standing = standing),

@@ -2,6 +2,7 @@
 import { api, ApiError, words, type ForkOptions } from '../api/client';
 import { Newest } from '../api/newest';
 import type { Arrangement, SessionInfo } from '../api/types';
+import { whenBack } from '../back';
 import { lastPart, parentOf } from '../paths';
 import { router } from '../router.svelte';
 import { Endings, type Ending } from './endings.svelte';
@@ -34,7 +35,7 @@ class SessionStore {
   /** Not before there is a place to show them: the login page may ask for nothing. */
   follow(): void {
     void this.look();
-    document.addEventListener('visibilitychange', () => this.look());
+    whenBack(() => void this.look());
   }
 
   /** Sessions also start and end elsewhere: in other tabs, or as sub-agents. */

@@ -5,7 +5,6 @@ import { stream } from '../api/stream';
 import type { EditableText } from '../api/types';
 import type { CodeMemory } from '../parts/code/editor';
 import { lastPart, parentOf } from '../paths';
-import { equipment } from './equipment.svelte';
 import type { Folder } from './folder.svelte';
 import { keep } from './preferences.svelte';
 
@@ -160,7 +159,6 @@ export class TextFile {
       this.change(text);
       this.error = '';
       this.folder.news++;
-      equipment.fileChanged(this.path);
     } catch (error) {
       // Somebody was quicker: their text has to be seen first.
       if (error instanceof ApiError && error.status === 409) await this.read();

@@ -40,10 +40,10 @@ export const offers: readonly ((conversation: Conversation) => Offer | null)[] =
 
 /** The agent has the tools that there were when it woke. */
 function newTools(conversation: Conversation): Offer | null {
-  const { agent, isRunning, isLimited, equippedAt } = conversation;
-  if (!agent || isRunning || isLimited || equipment.changedAt < equippedAt) return null;
+  const { agent, isRunning, isLimited } = conversation;
+  if (!agent?.equipmentChangedAt || isRunning || isLimited) return null;
   return {
-    id: `tools ${equipment.changedAt}`,
+    id: `tools ${agent.equipmentChangedAt}`,
     text: t(['The tools or instructions have changed.', '工具或说明在此对话开始后已更改。', '工具或說明在此對話開始後已變更。']),
     action: t(['Use the new ones', '采用更改', '採用變更']),
     act: () => conversation.reload(),
