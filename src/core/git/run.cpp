@@ -61,9 +61,9 @@ constexpr const char* memory_in_large_pieces =
 // them whenever somebody looks at a project. All do for half a million files.
 constexpr std::pair<std::string_view, uint64_t> memory_for_looking[] = {
     {"config", 40},  {"rev-parse", 40},   {"symbolic-ref", 40}, {"worktree", 40}, {"ls-files", 128},
-    {"status", 512}, {"diff-index", 512}, {"log", 512},         {"show", 1024},   {"diff", 2048},
+    {"status", 512}, {"diff-index", 512}, {"log", 512},         {"show", 1024},   {"diff", 1024},
 };
-constexpr uint64_t most_memory = 2048;
+constexpr uint64_t most_memory = 1024;
 constexpr size_t longest_answer = 64 << 20;  // to a question of our own
 
 Result<ProcessOutput> run(const std::string& folder, std::vector<std::string> settings,

@@ -185,7 +185,7 @@ void add_line_totals(const std::string& folder, const Environment& harmless, Git
   // memory.
   const auto output =
       run_git_capped(folder,
-                     {"-c", "core.bigFileThreshold=16m", "diff-index", "--no-ext-diff", "--no-textconv",
+                     {"-c", "core.bigFileThreshold=32m", "diff-index", "--no-ext-diff", "--no-textconv",
                       "--no-relative", "--find-renames", "--numstat", "HEAD"},
                      SIZE_MAX, cancel, &harmless);
   if (!output) return;
