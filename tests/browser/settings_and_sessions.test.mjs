@@ -299,6 +299,11 @@ test('the keyboard goes on where it was in the list of sessions, whatever moves 
   await row(named('A small bird')).waitFor();
   assert.match(await focused(page), /^A small bird/);
 
+  const refusal = { status: 500, json: { error: 'The disk is full' } };
+  await page.route('**/ui-state', (route) => route.fulfill(refusal), { times: 1 });
+  await act(named('A small bird'), 'Archive');
+  await sessions.getByRole('alert').getByText('The disk is full').waitFor();
+
   await page.goto(`${bench.url}sessions/${id}`);
   await see('The wren sings.');
   await act(named('A small bird'), 'Fork');
