@@ -401,10 +401,16 @@ test('the folder that was opened last shows, and the keyboard stays in the list'
 });
 
 test('a server of tools is added and tried, and an open conversation uses it', async (t) => {
+  let agent;
+  const write = (name, text) => {
+    mkdirSync(join(agent, 'skills', name), { recursive: true });
+    writeFileSync(join(agent, 'skills', name, 'SKILL.md'), text);
+  };
   const bench = await openWorkbench({
-    prepare: ({ agent }) => {
-      mkdirSync(join(agent, 'skills/lost'), { recursive: true });
-      writeFileSync(join(agent, 'skills/lost/SKILL.md'), 'Without a description.');
+    prepare: (folders) => {
+      ({ agent } = folders);
+      write('lost', 'Without a description.');
+      write('sing', '---\ndescription: Sings\n---\nLike a wren.');
     },
   });
   t.after(bench.close);
@@ -427,6 +433,11 @@ test('a server of tools is added and tried, and an open conversation uses it', a
   );
   await talkAndOpenServers(bench);
   await see('lost/SKILL.md (description is required)');
+  await page.getByText('Sings').click();
+  await see('Like a wren.');
+  write('sing', '---\ndescription: Sings\n---\nLike a crane.');
+  await page.getByRole('checkbox', { name: 'The agent may choose it' }).click();
+  await see('Like a crane.');
   await press('Add an MCP server');
   const entry = page.getByRole('textbox', { name: 'Its command' });
   await entry.fill('"far": {"serverUrl": "http://127.0.0.1/"}');
