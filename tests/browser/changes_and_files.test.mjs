@@ -143,6 +143,21 @@ test('who saves and types on finds each word where it was typed', async (t) => {
   await keyboard.press('Control+s');
   await isSaved(changes);
   assert.equal(readFileSync(station, 'utf8'), `// ${body}`);
+
+  // The server dies behind a save, and the next one knows nothing of it.
+  await page.route(/type=write/, async (route) => {
+    await route.fetch();
+    await bench.stop('SIGKILL');
+    await route.abort();
+  }, { times: 1 });
+  await keyboard.type('one');
+  await keyboard.press('Control+s');
+  await keyboard.type(' two');
+  await becomes(() => readFileSync(station, 'utf8').slice(0, 6), '// one');
+  await bench.restart();
+  await keyboard.press('Control+s');
+  await isSaved(changes);
+  assert.equal(readFileSync(station, 'utf8'), `// one two${body}`);
   assert.deepEqual(bench.faults, []);
 });
 

@@ -1,6 +1,7 @@
 // A file that someone reads or changes: what the disk has, and what they have made of it, which survives a reload.
-import { api, ApiError, words } from '../api/client';
+import { api, ApiError, isUnanswered, words } from '../api/client';
 import { Newest } from '../api/newest';
+import { reach } from '../api/reach.svelte';
 import { stream } from '../api/stream';
 import type { EditableText } from '../api/types';
 import type { CodeMemory } from '../parts/code/editor';
@@ -12,6 +13,8 @@ import { keep } from './preferences.svelte';
 interface Unsaved {
   text: string;
   base: string;
+  /** What was to be saved last. When the disk has it, nobody else has changed the file, also where no answer came. */
+  sent?: string;
 }
 
 /** What is unsaved stands under its file's path behind this. */
@@ -69,6 +72,7 @@ export class TextFile {
       if (!isNews()) return;
       if (disk.sha256 !== this.disk?.sha256 || !disk.editable) this.disk = disk;
       if (disk.editable && this.unsaved?.text === disk.text) this.forget();
+      if (disk.editable && this.unsaved?.sent === disk.text) this.keepOwn();
       this.error = '';
     } catch (error) {
       this.error = words(error);
@@ -94,12 +98,12 @@ export class TextFile {
   /** Nobody tells of files outside of all projects, and says so again with each new connection. */
   private ask(): void {
     clearInterval(this.timer);
-    this.timer = setInterval(() => void this.read(), 5000);
+    this.timer = setInterval(() => reach.isLost || void this.read(), 5000);
   }
 
   change(text: string): void {
-    if (text === this.disk?.text) return this.forget();
-    this.unsaved = { text, base: this.unsaved?.base ?? this.disk?.sha256 ?? '' };
+    if (text === this.disk?.text && !this.isSaving) return this.forget();
+    this.unsaved = { ...this.unsaved, text, base: this.unsaved?.base ?? this.disk?.sha256 ?? '' };
     keep(this.place, JSON.stringify(this.unsaved));
   }
 
@@ -145,10 +149,17 @@ export class TextFile {
     const sent = this.unsaved;
     if (!sent) return;
     this.isSaving = true;
-    const answer = this.write(sent).finally(() => {
-      this.isSaving = false;
-      this.saves++;
-    });
+    this.unsaved = { ...sent, sent: sent.text };
+    const answer = this.write(sent)
+      .catch(async (failure: unknown) => {
+        if (!isUnanswered(failure)) throw failure;
+        const disk = await api.editableText(this.path);
+        return disk.text === sent.text ? disk : this.write(sent);
+      })
+      .finally(() => {
+        this.isSaving = false;
+        this.saves++;
+      });
     this.saving = answer.catch(() => {});
     try {
       const { sha256 } = await answer;
