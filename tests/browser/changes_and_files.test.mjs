@@ -323,9 +323,12 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
     await press('Files');
     await files.waitFor({ state });
   }
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('words');
+  await page.getByRole('option', { name: /words/ }).waitFor();
+  await page.keyboard.press('Escape');
+  await becomes(() => page.getByRole('dialog').count(), 0);
   writeFileSync(join(project, 'from-elsewhere.txt'), 'hello');
-  await files.getByRole('button', { name: 'from-elsewhere.txt' }).waitFor();
-
   await page.keyboard.press('Control+k');
   await page.keyboard.type('elsew');
   await page.getByRole('option', { name: /from-elsewhere/ }).waitFor();

@@ -332,8 +332,8 @@ export const api = {
   fork: (id: string, from: ForkOptions) => request<{ sessionId: string }>('POST', `${session(id)}/fork`, from),
   search: (text: string, signal: AbortSignal) =>
     ask<{ results: SearchHit[]; truncated: boolean }>(`/api/sessions/search?q=${part(text)}`, signal),
-  fileNames: (cwd: string, signal: AbortSignal) =>
-    ask<{ files: string[]; truncated: boolean }>(`/api/file-index?cwd=${part(cwd)}`, signal),
+  fileNames: (cwd: string) =>
+    request<{ files: string[]; truncated: boolean }>('GET', `/api/file-index?cwd=${part(cwd)}`),
   findFiles: (cwd: string, text: string, signal: AbortSignal) =>
     ask<{ matches: { path: string }[] }>(`/api/file-index?cwd=${part(cwd)}&q=${part(text)}`, signal).then((answer) =>
       answer.matches.map(({ path }) => path),

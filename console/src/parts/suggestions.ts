@@ -31,10 +31,7 @@ export function askedFor(text: string): Asked | null {
 export const fits = ({ name, text }: Suggestion, { sign, typed }: Asked) =>
   fit(sign === '@' ? text : name.slice(1), typed) > 0;
 
-async function files(typed: string, folder: Folder, signal: AbortSignal): Promise<Suggestion[]> {
-  const paths = await folder.part(FileNames).find(typed, 8, signal);
-  return paths.map((path) => ({ name: lastPart(path), hint: parentOf(path), text: `${path} ` }));
-}
+const toSuggestion = (path: string): Suggestion => ({ name: lastPart(path), hint: parentOf(path), text: `${path} ` });
 
 async function skills(folder: Folder): Promise<Suggestion[]> {
   const { skills: found } = await api.skills(folder.path);
@@ -50,16 +47,23 @@ async function commands(conversation: Conversation): Promise<Suggestion[]> {
   return commands.map(({ name, description = '' }) => ({ name: `/${name}`, hint: description, text: `/${name} ` }));
 }
 
-/** The best few files, or all skills and commands; nothing where the server can't tell. */
+/**
+ * The best few files, or all skills and commands; nothing where the server can't tell. `early` is told what is known
+ * before it has answered.
+ */
 export async function suggest(
   sign: Asked['sign'],
   typed: string,
   folder: Folder,
   conversation: Conversation | null,
   signal: AbortSignal,
+  early: (found: Suggestion[]) => void,
 ): Promise<Suggestion[]> {
   const nothing = () => [];
-  if (sign === '@') return files(typed, folder, signal).catch(nothing);
+  if (sign === '@') {
+    const names = folder.part(FileNames).find(typed, 8, signal, (paths) => early(paths.map(toSuggestion)));
+    return names.then((paths) => paths.map(toSuggestion), nothing);
+  }
   const all = await Promise.all([skills(folder).catch(nothing), conversation && commands(conversation).catch(nothing)]);
   return all
     .flatMap((list) => list ?? [])

@@ -68,9 +68,14 @@ function findSettings(typed: string): Found[] {
 /** Those that answer at once. */
 export const near = [findSessions, findCommands, findSettings];
 
-export async function findFiles(typed: string, folder: Folder, signal: AbortSignal): Promise<Found[]> {
-  const paths = await folder.part(FileNames).find(typed, 30, signal);
-  return paths.map((path) => ({
+/** `early` is told what is known before the server has answered. */
+export async function findFiles(
+  typed: string,
+  folder: Folder,
+  signal: AbortSignal,
+  early: (found: Found[]) => void,
+): Promise<Found[]> {
+  const toFound = (path: string): Found => ({
     id: `file ${path}`,
     icon: 'file',
     title: lastPart(path),
@@ -80,7 +85,9 @@ export async function findFiles(typed: string, folder: Folder, signal: AbortSign
       openFile(path);
       focusWhenThere(textIn('files', folder.pathOf(path)));
     },
-  }));
+  });
+  const names = folder.part(FileNames);
+  return (await names.find(typed, 30, signal, (paths) => early(paths.map(toFound)))).map(toFound);
 }
 
 /** Looks at what was said, and tells whether some sessions were left out. */
