@@ -1,5 +1,6 @@
 import { mount } from 'svelte';
 import App from './App.svelte';
+import './api/media';
 import { isDesktop } from './desktop.svelte';
 import './design.css';
 import './base.css';

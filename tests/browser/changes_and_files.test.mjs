@@ -377,6 +377,8 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   writeFileSync(join(project, 'letter.docx'), 'no letter');
   await files.getByRole('button', { name: 'letter.docx' }).click();
   await see('damaged');
+  rmSync(join(project, 'letter.docx'));
+  await see('Not found');
   symlinkSync('/etc/hostname', join(project, 'outside'));
   await files.getByRole('listitem').filter({ hasText: 'outside' }).getByRole('button', { name: 'Actions' }).press('Enter');
   await press('Download');
@@ -389,6 +391,49 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   await page.keyboard.press('Alt+l');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Replace' }).click();
   await becomes(() => readFileSync(join(project, 'station.ts'), 'utf8'), 'brought');
+  assert.deepEqual(bench.faults, []);
+});
+
+test('who reads or hears something stays there until it changes, and lost answers are asked for again', async (t) => {
+  const bench = await openWorkbench({ prepare });
+  t.after(bench.close);
+  const { page, project } = bench;
+  const picture = (size) => `<svg xmlns="http://www.w3.org/2000/svg" width="${size}" height="${size}"/>`;
+  writeFileSync(join(project, 'sign.svg'), picture(9));
+  writeFileSync(join(project, 'guide.md'), '# Guide\n\n![Sign](sign.svg)');
+  writeFileSync(join(project, 'plan.pdf'), '%PDF-1.4');
+  const known = new Set();
+  await page.route(/\/api\/(git|files|file-index|models|worktrees)/, (route) => {
+    const question = route.request().url();
+    if (known.has(question)) return route.fallback();
+    known.add(question);
+    return route.abort();
+  });
+  await page.goto(bench.url);
+  await page.getByLabel('Folder').fill(project);
+  await page.getByText('Worktrees').waitFor();
+  await bench.say('Hello', 'Good morning.');
+  await page.getByRole('button', { name: 'Changes' }).getByText('3').waitFor();
+  await bench.press('Files');
+  const files = page.getByRole('region', { name: 'Files' });
+  const open = (name) => files.getByRole('button', { name }).click();
+  const width = () => files.getByRole('img', { name: 'Sign' }).evaluate((image) => image.naturalWidth);
+  await open('guide.md');
+  await bench.press('Preview');
+  await becomes(width, 9);
+  writeFileSync(join(project, 'sign.svg'), picture(12));
+  await bench.say('Go on', 'It is larger.');
+  await becomes(width, 12);
+
+  await open('plan.pdf');
+  const address = () => files.locator('iframe').getAttribute('src');
+  const before = await address();
+  const looked = page.waitForResponse(/plan.pdf\?type=meta/);
+  await bench.say('Go on', 'Nothing is new.');
+  await looked;
+  assert.equal(await address(), before);
+  writeFileSync(join(project, 'plan.pdf'), '%PDF-1.4 new');
+  await becomes(async () => (await address()) === before, false);
   assert.deepEqual(bench.faults, []);
 });
 

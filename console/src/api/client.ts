@@ -193,12 +193,28 @@ const isBack = () =>
     .finally(() => (back = null)));
 
 /**
+ * Questions are asked again when the line has broken, so that no view stays without its answer. One that may be dropped
+ * has a signal: then the server stops looking.
+ */
+async function ask<T>(path: string, signal?: AbortSignal): Promise<T> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await requestOnce('GET', path, undefined, { signal });
+    } catch (error) {
+      // Something before the server may never let this one through.
+      if (!isUnanswered(error) || tries === 5) throw error;
+    }
+    await isBack();
+  }
+}
+
+/**
  * Changes are asked for until there is an answer. Each has a name, under which the server does it once: browsers, too,
  * ask again when a line breaks.
  */
 async function request<T>(method: string, path: string, body?: unknown): Promise<T> {
   if (!upSince) isBack().catch(() => {});
-  if (method === 'GET') return requestOnce(method, path);
+  if (method === 'GET') return ask(path);
   // What isn't sent before the server is back can't have been done by the one before it.
   if (untrack(() => reach.isLost)) await isBack();
   const name = newId();
@@ -245,9 +261,6 @@ export async function download(address: string): Promise<void> {
   link.download = '';
   link.click();
 }
-
-/** A question that may be dropped before its answer: then the server stops looking. */
-const ask = <T>(path: string, signal: AbortSignal) => requestOnce<T>('GET', path, undefined, { signal });
 
 /** Up to an entry, or all of a session whose own folder is gone into another one. */
 export type ForkOptions = { entryId?: string } | { cwd: string };
@@ -434,8 +447,11 @@ export const api = {
     ).then(({ errors }) => errors.map(({ name, error }) => `${name}: ${error}`));
   },
   download: (path: string) => download(`${file(path)}?type=download`),
+  /** Tells apart what a file holds and what it held before. */
+  fileVersion: (path: string) =>
+    request<{ size: number; mtime: string }>('GET', `${file(path)}?type=meta`).then(({ size, mtime }) => `${size}:${mtime}`),
   /** An address of a document as a page. Fails with the reason where there is none, which a frame wouldn't show. */
-  documentPage: (path: string) => checked(`${file(path)}?type=preview`),
+  documentPage: (path: string, version: string) => checked(`${file(path)}?type=preview&version=${part(version)}`),
   /** An address of what the file holds. */
   fileBytes: (path: string) => `${file(path)}?type=read`,
 
