@@ -61,6 +61,7 @@ class SessionStore {
     } catch (error) {
       this.fail(error);
     }
+    clearTimeout(this.timer); // of one that has ended meanwhile
     this.timer = setTimeout(() => void this.look(), isVisible ? 4000 : 15_000);
   }
 
