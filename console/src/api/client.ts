@@ -284,7 +284,9 @@ export const api = {
   makeFolderIn: (path: string, name: string) =>
     request<{ path: string }>('POST', '/api/cwd/browse', { path, name }).then((answer) => answer.path),
   validateFolder: (cwd: string) =>
-    insist(() => request<{ cwd: string; projectRoot: string }>('POST', '/api/cwd/validate', { cwd })),
+    insist(() =>
+      request<Pick<SessionInfo, 'cwd' | 'projectRoot' | 'rootIsGitFolder'>>('POST', '/api/cwd/validate', { cwd }),
+    ),
 
   // Whoever isn't logged in can't ask whether the server is there, and nothing of theirs is kept.
   login: (password: string) => insist(() => requestOnce<unknown>('POST', '/api/web-auth', { password })),

@@ -111,12 +111,14 @@ http::Response validate_cwd(AppState& state, http::Request& request) {
   const std::string folder = normalize_request_path(*body.cwd);
   TRY_OR_ANSWER(expect_disk(folder, request.gone));
   if (!is_folder(folder)) return json_error_response(400, "Directory does not exist: " + to_utf8(folder));
-  const std::string root = cached_repository_location(folder, request.gone).root;
+  const RepositoryLocation project = cached_repository_location(folder, request.gone);
   add_allowed_root(state.workspace_roots, folder);
-  return json_response({{"success", true},
-                        {"cwd", to_utf8(folder)},
-                        {"projectRoot", root},
-                        {"projectKey", project_key_for_root(root)}});
+  JsonObject answer{{"success", true},
+                    {"cwd", to_utf8(folder)},
+                    {"projectRoot", project.root},
+                    {"projectKey", project_key_for_root(project.root)}};
+  if (project.root_is_git_folder) answer["rootIsGitFolder"] = true;
+  return json_response(std::move(answer));
 }
 
 /// Whether whoever asks sits at this machine, as far as the address tells that they use.
