@@ -57,11 +57,10 @@ constexpr std::string_view commands_without_filters[] = {
 constexpr const char* memory_in_large_pieces =
     "glibc.malloc.hugetlb=1:glibc.malloc.top_pad=16777216:glibc.malloc.arena_max=1";
 // How many megabytes git gets for a question. It reads some files of a repository to their end, and one may
-// be a link to /dev/zero. The first few are asked about each submodule, many side by side, and those behind
-// them whenever somebody looks at a project. All do for half a million files.
+// be a link to /dev/zero. These are asked about each submodule, many side by side. All do for a million
+// files.
 constexpr std::pair<std::string_view, uint64_t> memory_for_looking[] = {
-    {"config", 40},  {"rev-parse", 40},   {"symbolic-ref", 40}, {"worktree", 40}, {"ls-files", 128},
-    {"status", 512}, {"diff-index", 512}, {"log", 512},         {"show", 1024},   {"diff", 1024},
+    {"config", 40}, {"rev-parse", 40}, {"symbolic-ref", 40}, {"worktree", 40}, {"ls-files", 256},
 };
 constexpr uint64_t most_memory = 1024;
 constexpr size_t longest_answer = 64 << 20;  // to a question of our own
