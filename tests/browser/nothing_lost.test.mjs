@@ -165,6 +165,13 @@ test('what somebody does counts once, wherever the line breaks', async (t) => {
   await loseAnswer('**/api/agent/*', (request) => isCommand(request, 'clear_queue'));
   await press('Take back');
   await becomes(() => message.inputValue(), 'Use metres');
+
+  // What couldn't be read comes by itself, though nothing else is asked for.
+  mkdirSync(join(bench.project, 'nest'));
+  await page.route('**/api/files/**', (route) => route.abort(), { times: 1 });
+  await page.goto(original + '?pane=files');
+  await page.getByRole('region', { name: 'Files' }).getByText('nest').waitFor();
+  await page.getByRole('alert').waitFor({ state: 'detached' });
   assert.deepEqual(bench.faults, []);
 });
 

@@ -102,8 +102,9 @@ const brought = new WeakMap<object, unknown>();
 /** Brings a part of the console. While the server is away, it waits for that; what is there is drawn at once. */
 export function bring<T>(load: () => Promise<T>): T | Promise<T> {
   if (brought.has(load)) return brought.get(load) as T;
-  // It may be back by the time it is asked. What fails again has another reason.
-  const coming = load().catch(() => insist(api.isThere).then(load));
+  // It may be back by the time it is asked, and the line may break again. What fails on has another reason.
+  const again = () => insist(api.isThere).then(load);
+  const coming = load().catch(again).catch(again);
   return coming.then((part) => {
     brought.set(load, part);
     return part;
@@ -144,6 +145,8 @@ function parsed(text: string): unknown {
 const lose = (signal?: AbortSignal | null) => (error: unknown) => {
   if (signal?.aborted) throw error;
   reach.isLost = true;
+  // It may be only this answer that is lost, and nobody may ask for anything else.
+  isBack().catch(() => {});
   throw new Unanswered(t('unreachable'));
 };
 
