@@ -645,6 +645,13 @@ test('what is typed into a terminal arrives once, in its own shell and in the si
   const narrow = await width(phone, 'narrow');
   assert(narrow < (await width(page, 'wide')));
 
+  // Both answer what a program asks, and it gets one answer.
+  await page.keyboard.type("printf '\\e[c'; echo as''ked; cat > answers\n");
+  for (const shown of [page, phone]) await shown.getByText(/^asked/).waitFor();
+  await page.keyboard.type('.\n');
+  await becomes(() => written('answers'), '\x1b[?1;2c.\n');
+  await page.keyboard.press('Control+d');
+
   await bench.stop();
   await page.keyboard.type('echo > wrong\n');
   await bench.restart();

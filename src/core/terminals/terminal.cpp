@@ -126,7 +126,11 @@ Result<uint64_t> Terminal::write_once(const PageInput& input) {
   if (typists_.size() > max_typists) typists_.pop_back();
   uint64_t& typed = typists_.front().typed;
   if (input.number != typed) return typed;
-  if (input.size) (void)resize(*input.size);  // somebody else may have used it in another one
+  if (input.size) {
+    (void)resize(*input.size);  // somebody else may have used it in another one
+    browser_ = input.browser;
+  }
+  if (input.is_answer && !browser_.empty() && input.browser != browser_) return ++typed;
   const auto written = write(input.text);
   if (!written && written.error().kind != ErrorKind::busy) return std::unexpected(written.error());
   return written ? ++typed : typed;

@@ -62,10 +62,14 @@ class Terminal {
     uint64_t number;  // of those that the page has sent before
     std::string text;
     std::optional<TerminalSize> size;  // in which the page shows the terminal
+    std::string browser;
+    bool is_answer = false;  // to a program, from nobody
   };
   /// The same for pages, which send again what may have been lost on a broken line: each input is typed once,
   /// in the page's order. Returns how many were until now. That leaves this one out when too much waits
   /// already, or one before it is missing. Fails when the shell has ended.
+  /// Every page that shows the terminal answers programs that ask it something. Only the browser whose size
+  /// it has is heard.
   Result<uint64_t> write_once(const PageInput& input);
   /// Less than 2 columns or rows count as 2.
   Result<> resize(TerminalSize size);
@@ -116,6 +120,7 @@ class Terminal {
   std::mutex following_;  // held while followers are told
   std::list<std::function<void()>> followers_;
   std::mutex typing_;          // held while a page's input is typed
+  std::string browser_;        // whose size it has
   std::list<Typist> typists_;  // who has typed last comes first
   std::optional<ChildProcess> child_;
   TaskGroup task_;

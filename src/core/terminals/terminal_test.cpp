@@ -135,6 +135,22 @@ TEST_F(TerminalTest, TypesInOrderWhatDoesNotFitAtOnce) {
   EXPECT_TRUE(read_file(folder_ / "all").value() == expected);
 }
 
+TEST_F(TerminalTest, LetsOneBrowserAnswerPrograms) {
+  const auto terminal = start("stty -echo; echo ready; read line; echo $line");
+  wait_for(*terminal, "ready");
+  uint64_t number = 0;
+  const auto answer = [&](const std::string& browser) {
+    EXPECT_EQ(terminal->write_once({"page", number, browser + " ", {}, browser, true}), number + 1);
+    ++number;
+  };
+  answer("any");
+  EXPECT_TRUE(terminal->write_once({"desk", 0, "typed ", TerminalSize{}, "desk"}));
+  answer("phone");
+  answer("desk");
+  EXPECT_TRUE(terminal->write_once({"phone", 0, "here\n", {}, "phone"}));
+  EXPECT_EQ(follow(*terminal), "ready\r\nany typed desk here\r\nexit 0");
+}
+
 TEST_F(TerminalTest, TwoWhoWantTheSameIdGetOneShell) {
   TerminalRegistry terminals;
   use_script("echo started >> log; sleep 1000");

@@ -123,11 +123,13 @@ std::optional<AgentAnswer> command_terminal(AppState& state, const std::string& 
     return std::nullopt;
   }
   Terminal::PageInput input{.page = *std::move(page), .number = *place, .text = *std::move(command.data)};
+  input.browser = text_member(payload, "browser").value_or("").substr(0, longest_page);
+  input.is_answer = flag_member(payload, "isAnswer").value_or(false);
   if (command.cols && command.rows) input.size = {.columns = *command.cols, .rows = *command.rows};
   const auto terminal = state.terminals.find(id);
   const auto taken = terminal ? terminal->write_once(input) : fail(ErrorKind::not_found, "");
   if (!taken) return AgentAnswer{404, {{"error", "Terminal not found"}}};
-  return AgentAnswer{200, {{"taken", *taken}}};
+  return AgentAnswer{*taken > input.number ? 200 : 503, {{"taken", *taken}}};
 }
 
 }  // namespace corvid::server

@@ -33,8 +33,9 @@ Result<> run_terminal_command(const TerminalRegistry& terminals, const std::stri
                               const TerminalCommand& command);
 
 /// The same for pages on the stream socket. They hear something only of input that names its `page` and its
-/// `number` there (`Terminal::write_once`): how many such inputs were `taken`, or 404 where the shell has
-/// ended. It also brings the size in which that page shows the terminal.
+/// `number` there (`Terminal::write_once`): how many such inputs were `taken`, with 503 when this one isn't
+/// among them, or 404 where the shell has ended. It also brings the size in which that page shows the
+/// terminal, and tells whose `browser` it is and whether it `isAnswer` to a program.
 std::optional<AgentAnswer> command_terminal(AppState& state, const std::string& id, const Json& payload);
 
 }  // namespace corvid::server

@@ -108,8 +108,8 @@ export class Screen {
   private returning: ReturnType<typeof setTimeout> | undefined;
   private absence = absences.first;
   private hasKeys = false;
-  /** Somebody is here: with what they type, the terminal gets the size of this page. */
-  private isUsed = false;
+  /** While somebody does something here: what comes of it brings the terminal the size of this page. */
+  private used: ReturnType<typeof setTimeout> | undefined;
   /** Until what was shown before stands there, the page's own size waits. */
   private isReplaying = true;
   /** While xterm.js reads what others answer, or what was answered long ago. */
@@ -153,10 +153,13 @@ export class Screen {
     this.terminal.onData((data) => {
       if (!this.isSilent) this.send(handlers.typed(data));
     });
-    this.terminal.onBinary((data) => this.send(data));
+    // Mouse reports of the old kind, whose columns behind the 95th are no letters.
+    this.terminal.onBinary((data) => {
+      if (!/[^\0-\x7f]/.test(data)) this.send(data);
+    });
     // A phone may have used it meanwhile. What programs are answered comes without any of these.
-    for (const name of ['keydown', 'input', 'paste', 'pointerdown'])
-      place.addEventListener(name, () => (this.isUsed = true), true);
+    for (const name of ['keydown', 'input', 'paste', 'pointerdown', 'touchmove', 'wheel'])
+      place.addEventListener(name, () => this.use(), { capture: true, passive: true });
     this.terminal.onTitleChange(handlers.title);
     this.terminal.textarea?.addEventListener('focus', () => {
       this.hasKeys = true;
@@ -263,8 +266,14 @@ export class Screen {
   }
 
   type(data: string): void {
-    this.isUsed = true;
+    this.use();
     this.send(data);
+  }
+
+  private use(): void {
+    clearTimeout(this.used);
+    // What it sends may wait for a timer of xterm.js, which comes before this one.
+    this.used = setTimeout(() => (this.used = undefined), 100);
   }
 
   private send(data: string): void {
@@ -275,8 +284,7 @@ export class Screen {
       clearTimeout(this.returning);
       this.follow();
     }
-    if (!this.typing.type(data, this.isUsed)) this.handlers.refused();
-    this.isUsed = false;
+    if (!this.typing.type(data, this.used === undefined)) this.handlers.refused();
   }
 
   private follow(): void {
