@@ -448,7 +448,7 @@ test('a server of tools is added and tried, and an open conversation uses it', a
   await press('Add');
   await see('name.bird');
   await page.getByRole('checkbox', { name: 'project and all folders below it' }).check();
-  await page.getByText('name.bird').waitFor({ state: 'detached' }); // it was tried elsewhere
+  await becomes(() => page.getByText('name.bird').count(), 0); // it was tried elsewhere
   await page.getByRole('link', { name: 'Back to the sessions' }).click();
   await press('Use the new ones');
   await page.getByRole('button', { name: 'Use the new ones' }).waitFor({ state: 'detached' });
