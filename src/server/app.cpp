@@ -19,9 +19,9 @@ bool is_api_path(std::string_view path) {
 /// Browsers ask again by themselves. When the server has started anew meanwhile, it can't know what the one
 /// before it has done: pages say how long the one that they mean has run.
 bool is_meant_for_another_run(const AppState& state, const http::Request& request) {
-  constexpr auto rounding = 10ms;
+  constexpr auto drift = 1s;  // of two clocks, in a day or so
   const auto meant = parse_unsigned(request.headers.get("Server-Uptime"));
-  return meant && *meant > static_cast<uint64_t>((state.uptime() + rounding).count());
+  return meant && *meant > static_cast<uint64_t>((state.uptime() + drift).count());
 }
 
 /// What is asked about a project looks into its folder. A browser has few connections, and some that wait for
