@@ -92,7 +92,7 @@ export interface Question {
 
 export type AgentEvent =
   | { type: 'connected'; isStreaming: boolean }
-  | { type: 'resync' }
+  | { type: 'resync'; reason?: string }
   | { type: 'agent_start' | 'agent_end' }
   | { type: 'message_start'; message: Message }
   | { type: 'message_update'; message: Message | null; assistantMessageEvent: { type: string } }

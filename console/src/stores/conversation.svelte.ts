@@ -197,6 +197,10 @@ export class Conversation {
   /** Another program may have worked here meanwhile, which nobody tells. */
   private async lookAgain(): Promise<void> {
     if (this.isRunning) return;
+    if (this.needsOtherBackend) {
+      await this.findBackend();
+      if (!this.needsOtherBackend) await this.beginAnew();
+    }
     const { entryIds } = await api.context(this.id, { leafId: this.place, tail: 1 });
     if (entryIds.at(-1) !== this.transcript.last?.end) await this.readPage(false);
   }
@@ -252,12 +256,17 @@ export class Conversation {
   async useOwnBackend(): Promise<void> {
     await this.attempt(async () => {
       await this.command('set_backend', { backend: 'quick' });
-      this.needsOtherBackend = this.isLimited = false;
-      this.error = '';
-      this.leave();
-      await this.join();
-      await this.read();
+      await this.beginAnew();
     });
+  }
+
+  /** The conversation has another agent now. */
+  private async beginAnew(): Promise<void> {
+    this.needsOtherBackend = this.isLimited = false;
+    this.error = '';
+    this.leave();
+    await this.join();
+    await this.read();
   }
 
   /** Whoever only passes by on a search needs no times. */
@@ -356,7 +365,8 @@ export class Conversation {
         this.setRunning(event.isStreaming);
         break;
       case 'resync':
-        void this.read();
+        // What somebody has chosen is no message.
+        void (event.reason === 'changed' ? this.readState().catch(() => {}) : this.read());
         break;
       case 'agent_start':
         this.told.runs++;

@@ -42,9 +42,14 @@ export class Terminals {
 
   /** Finds those that were opened anywhere, or opens the first. */
   async find(): Promise<void> {
-    await this.look();
+    await this.refresh();
     if (this.list.length === 0) await this.open();
-    else if (!this.list.some(({ id }) => id === this.chosen)) this.chosen = this.list[0]?.id ?? '';
+  }
+
+  /** Another page may have opened or closed some. */
+  async refresh(): Promise<void> {
+    await this.look();
+    if (!this.list.some(({ id }) => id === this.chosen)) this.chosen = this.list[0]?.id ?? this.chosen;
   }
 
   private async look(): Promise<void> {
