@@ -36,8 +36,10 @@ export class Changes {
     while (this.isStale) {
       this.isStale = false;
       try {
-        this.status = await api.gitStatus(this.folder.path);
-        this.folder.branch = this.status.branch ?? '';
+        const status = await api.gitStatus(this.folder.path);
+        // Where all is as it was, no file has to be compared again.
+        if (JSON.stringify(status) !== JSON.stringify(this.status)) this.status = status;
+        this.folder.branch = status.branch ?? '';
         this.failure = null;
       } catch (error) {
         this.failure = error;
