@@ -207,7 +207,10 @@ export async function letGo<Answer>(work: Promise<Answer>): Promise<Answer> {
   const findEmpty = () => document.querySelector<HTMLElement>('#message:placeholder-shown');
   place?.blur();
   giveKeys(findEmpty());
-  const takeBack = () => document.activeElement === findEmpty() && findEmpty()?.blur();
+  // A letter is on its way before it stands there.
+  let hasWritten = false;
+  addEventListener('keydown', () => (hasWritten = true), { capture: true, once: true });
+  const takeBack = () => !hasWritten && document.activeElement === findEmpty() && findEmpty()?.blur();
   try {
     const answer = await work;
     takeBack();

@@ -1,0 +1,82 @@
+// Who types on at once after whatever they do finds each word where it was meant, however late that place comes.
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { becomes, hold, openWorkbench } from './workbench.mjs';
+
+test('words typed ahead wait for what was opened, and none goes to the agent', async (t) => {
+  const bench = await openWorkbench({ prepare: ({ project }) => writeFileSync(join(project, 'nest.txt'), '') });
+  t.after(bench.close);
+  const { page, message } = bench;
+  await bench.begin('Name a bird', 'The wren sings.');
+  const talk = page.url();
+  const box = async (words, option) => {
+    await page.keyboard.press('Control+k');
+    await page.keyboard.type(words);
+    await page.getByRole('option', { name: option }).waitFor();
+    await page.keyboard.press('Enter');
+  };
+  const rowAction = async (name) => {
+    await page.getByRole('navigation', { name: 'Sessions' }).getByRole('button', { name: 'Actions', exact: true }).last().click();
+    await page.getByRole('button', { name, exact: true }).click();
+  };
+  const inMessage = (text) => becomes(() => message.inputValue(), text);
+  const inTerminal = (text) => page.getByRole('region', { name: 'Terminal' }).getByText(text).first().waitFor();
+  const inFile = (text) => page.getByRole('region', { name: 'Files' }).getByRole('textbox', { name: /nest/ }).getByText(text).waitFor();
+
+  // What is done, what it waits for, what is typed meanwhile, and where that stands then.
+  const rows = [
+    ['a terminal', () => page.keyboard.press('Alt+r'), /api\/terminal/, "echo he''ron\n", () => inTerminal(/^heron$/)],
+    [
+      'another terminal',
+      () => page.keyboard.press('Alt+r').then(() => bench.press('New terminal')),
+      /api\/terminal/,
+      "echo cra''ne\n",
+      () => inTerminal(/^crane$/),
+    ],
+    ['a file', () => box('nest', 'nest.txt'), /type=edit/, 'robin\n', () => inFile('robin')],
+    ['a copy', () => rowAction('Fork'), /\/fork$/, 'finch', () => inMessage('finch')],
+    [
+      'a name',
+      async () => {
+        await rowAction('Rename');
+        await page.getByRole('textbox', { name: 'Rename' }).fill('Birds');
+        await page.keyboard.press('Enter');
+      },
+      /api\/sessions\/[^/]+$/,
+      'stork',
+      () => inMessage('stork'),
+    ],
+    ['the box', () => page.keyboard.press('Control+k').then(() => page.keyboard.press('Escape')), null, 'swift', () => inMessage('swift')],
+    ['a model', () => bench.chooseModel('b-model'), /api\/agent/, 'egret', () => inMessage('egret')],
+    [
+      'what nobody waits for any more',
+      () => page.keyboard.press('Alt+r'),
+      /api\/terminal/,
+      'git stash\n',
+      () => inMessage('git stash'),
+      () => page.getByRole('log').click(),
+    ],
+  ];
+  for (const [what, act, late, typed, arrives, meanwhile] of rows) {
+    await t.test(what, async () => {
+      await page.goto(talk);
+      await page.getByRole('log').getByText('The wren sings.').waitFor();
+      await message.fill('');
+      const letGo = late && (await hold(page, late));
+      await act();
+      // A text that is composed, or pasted, comes without keys.
+      const half = typed.length / 2;
+      await page.keyboard.type(typed.slice(0, half));
+      await page.keyboard.insertText(typed.slice(half).replace('\n', ''));
+      if (typed.endsWith('\n')) await page.keyboard.press('Enter');
+      await meanwhile?.();
+      await letGo?.();
+      await arrives();
+      await page.unrouteAll({ behavior: 'ignoreErrors' });
+    });
+  }
+  assert.equal((await bench.requests()).length, 1, 'Nothing of it was sent');
+  assert.deepEqual(bench.faults, []);
+});
