@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "os/path.h"
+
 namespace corvid::server {
 namespace {
 
@@ -42,10 +44,9 @@ Json complete_state(const AppState& state, const SessionWorker& worker, Json dat
   if (!data.is_object()) return data;
   JsonObject& members = data.get_object();
   members["backend"] = enum_text(worker.kind());
-  const auto equipped_at = state.sessions->events(worker.place().id)->equipped_at();
-  if (const auto changed_at = state.equipment_changed_at.load(); equipped_at && changed_at > *equipped_at)
+  if (const auto changed_at = state.sessions->events(worker.place().id)->outdated_at())
     members["equipmentChangedAt"] =
-        std::chrono::duration_cast<std::chrono::milliseconds>(changed_at.time_since_epoch()).count();
+        std::chrono::duration_cast<std::chrono::milliseconds>(changed_at->time_since_epoch()).count();
   return data;
 }
 
@@ -67,9 +68,14 @@ Json worker_state(const AppState& state, const SessionWorker& worker, SystemProm
   return complete_state(state, worker, worker.state(system_prompt));
 }
 
-void tell_new_equipment(AppState& state) {
-  state.equipment_changed_at = std::chrono::steady_clock::now();
-  for (const auto& worker : state.sessions->all()) tell_change(*state.sessions->events(worker->place().id));
+void tell_new_equipment(AppState& state, std::string_view folder) {
+  for (const auto& worker : state.sessions->all()) {
+    const SessionPlace place = worker->place();
+    if (!path_is_within(place.cwd, folder)) continue;
+    const auto events = state.sessions->events(place.id);
+    events->outdate();
+    tell_change(*events);
+  }
 }
 
 }  // namespace corvid::server

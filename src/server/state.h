@@ -92,8 +92,6 @@ struct AppState {
   std::unique_ptr<LiveSessions> sessions;     // those that somebody works on
   std::unique_ptr<Subagents> subagents;       // and those that work for others
   std::unique_ptr<StreamHub> streams;
-  /// When somebody last changed what agents work with; see tell_new_equipment.
-  std::atomic<std::chrono::steady_clock::time_point> equipment_changed_at{};
   StreamSubscriberRegistry stream_subscribers;
   LastingChanges lasting_changes;
   FirstAnswers first_answers{lasting_changes.end};  // to changes that pages give a name

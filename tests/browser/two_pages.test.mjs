@@ -66,8 +66,17 @@ test('a conversation stands on both pages as it was left on either', async (t) =
     await one.getByRole('button', { name: 'Edit' }).click();
     await one.getByRole('textbox', { name: 'Edit' }).fill(one === page ? 'Which size?' : 'Which shape');
   }
+  // In another tab of the same browser it has the same words, which are sent only once.
+  const tab = await page.context().newPage();
+  await tab.goto(page.url());
+  await tab.getByRole('article', { name: 'You' }).hover();
+  await tab.getByRole('button', { name: 'Edit' }).click();
+  const shared = tab.getByRole('textbox', { name: 'Edit' });
+  await becomes(() => shared.inputValue(), 'Which size?');
   await answer('It is small.');
   await page.getByRole('textbox', { name: 'Edit' }).press('Enter');
+  await shared.waitFor({ state: 'detached' });
+  assert.equal(await tab.getByRole('textbox', { name: 'Message' }).inputValue(), '');
   await other.getByText('Your words are here now.').waitFor();
   assert.deepEqual(await place(other), ['message', 'Half a sentence\n\nWhich shape']);
   await see('It is small.');

@@ -196,6 +196,11 @@ TEST(Agent, TellsEveryPageWhatSomebodyHasChosen) {
     const Json state = program.post(url + "/lease", JsonObject()).json().at("state");
     return find_member(state, "equipmentChangedAt") != nullptr;
   };
+  // What holds for a folder says nothing to agents outside of it.
+  const std::string inner = workshop.folder / "project/inner";
+  create_folders(inner).value();
+  EXPECT_EQ(program.post("/api/project-trust", {{"cwd", inner}, {"trusted", true}}).status, 200);
+  EXPECT_FALSE(has_news());
   const struct {
     std::string path;
     Json body;

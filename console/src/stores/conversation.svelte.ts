@@ -183,12 +183,15 @@ export class Conversation {
 
   /** Of messages that aren't here any more. Who hasn't left them by themselves goes on in the message box. */
   private closeEdits(isOwnWay: boolean): void {
-    const shown = new Set(this.transcript.entries.map(({ key }) => key));
+    const { entries } = this.transcript;
+    const shown = new Set(entries.map(({ key }) => key));
     for (const [key, draft] of Object.entries(this.edits)) {
       // One that is on its way is shown again if it is refused.
       if (shown.has(Number(key)) || draft.sent.length > 0) continue;
       delete this.edits[Number(key)];
-      if (isOwnWay || !draft.isTouched) continue;
+      // Another tab shares the draft, and may have sent it.
+      const isSent = entries.some(({ message }) => message.role === 'user' && textOf(message) === draft.text.trim());
+      if (isOwnWay || !draft.isTouched || isSent) continue;
       this.outbox.append(draft.take());
       this.outbox.error = t(ownTexts.changedElsewhere);
     }

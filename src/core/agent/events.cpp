@@ -51,27 +51,31 @@ void SessionEvents::begin_backend(size_t room) {
   send_waiting();
   ongoing_ = {};
   backend_over_ = CancelToken();
-  equipped_at_ = std::chrono::steady_clock::now();
+  outdated_at_.reset();
   if (std::exchange(had_backend_, true)) send(SharedJson(Json{{"type", "resync"}, {"reason", "lagged"}}));
 }
 
 void SessionEvents::end_backend() {
   std::unique_lock lock(mutex_);
   send_waiting();
-  equipped_at_.reset();
   const CancelToken over = backend_over_;
   lock.unlock();  // the token has callbacks
   over.cancel();
 }
 
-void SessionEvents::equip() {
+void SessionEvents::outdate() {
   const std::lock_guard lock(mutex_);
-  equipped_at_ = std::chrono::steady_clock::now();
+  outdated_at_ = std::chrono::steady_clock::now();
 }
 
-std::optional<std::chrono::steady_clock::time_point> SessionEvents::equipped_at() {
+void SessionEvents::equip() {
   const std::lock_guard lock(mutex_);
-  return equipped_at_;
+  outdated_at_.reset();
+}
+
+std::optional<std::chrono::steady_clock::time_point> SessionEvents::outdated_at() {
+  const std::lock_guard lock(mutex_);
+  return outdated_at_;
 }
 
 void SessionEvents::hold_back(MessageUpdateEvent update, std::chrono::milliseconds wait) {

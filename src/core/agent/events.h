@@ -36,10 +36,12 @@ class SessionEvents {
   /// It has published its last event.
   void end_backend();
 
-  /// Its agent has got the tools and instructions that there are now.
+  /// There are other tools or instructions than its agent has.
+  void outdate();
+  /// It has got those that there are now.
   void equip();
-  /// When that was; nothing while there is none.
-  std::optional<std::chrono::steady_clock::time_point> equipped_at();
+  /// When they changed; nothing while it has them.
+  std::optional<std::chrono::steady_clock::time_point> outdated_at();
 
  private:
   static constexpr size_t usual_room = 512;
@@ -52,7 +54,7 @@ class SessionEvents {
   std::mutex mutex_;  // keeps the events in order, so it is held while they are sent
   OngoingEvents ongoing_;
   CancelToken backend_over_;
-  std::optional<std::chrono::steady_clock::time_point> equipped_at_;
+  std::optional<std::chrono::steady_clock::time_point> outdated_at_;
   std::optional<MessageUpdateEvent> waiting_;
   bool leaves_soon_ = false;  // a task sends what waits
   bool had_backend_ = false;

@@ -244,10 +244,13 @@ std::string build_system_prompt(const AgentPaths& paths, const std::string& cwd,
   return join(sections, "\n\n");
 }
 
-bool is_instruction_file(std::string_view name) {
+std::optional<std::string> instructed_folder(const AgentPaths& paths, const std::string& file) {
   constexpr std::string_view others[] = {"SYSTEM.md", "APPEND_SYSTEM.md", "SKILL.md"};
-  return std::ranges::find(context_file_names, name) != std::end(context_file_names) ||
-         std::ranges::find(others, name) != std::end(others);
+  const std::string name = file_name(file);
+  if (std::ranges::find(others, name) != std::end(others)) return "/";
+  if (std::ranges::find(context_file_names, name) == std::end(context_file_names)) return std::nullopt;
+  std::string folder = parent_path(file);
+  return same_path(folder, paths.agent_dir) ? "/" : std::move(folder);
 }
 
 }  // namespace corvid

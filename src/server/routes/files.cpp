@@ -207,7 +207,8 @@ http::Response save_text(AppState& state, http::Request& request, const std::str
     return json_error_response(403, "Editing outside the project needs confirmation");
   const auto body = TRY_OR_ANSWER(read_file_body<WriteEditBody>(request));
   const auto saved = save_text_file(path, body.text, body.base, request.gone);
-  if (saved && is_instruction_file(file_name(path))) tell_new_equipment(state);
+  if (const auto folder = instructed_folder(state.paths, path); saved && folder)
+    tell_new_equipment(state, *folder);
   if (saved) return json_response(*saved);
   const EditWriteError& error = saved.error();
   if (error.reason.empty()) return json_error_response(error.status, error.message);

@@ -8,6 +8,7 @@
 #include "http/body.h"
 #include "http/query.h"
 #include "os/file.h"
+#include "server/agent_commands.h"
 #include "server/routes/routes.h"
 
 namespace corvid::server {
@@ -120,6 +121,7 @@ http::Response set_project_trust(AppState& state, http::Request& request) {
   const Json* trusted = find_member(body, "trusted");
   const auto trust = set_trust(state.paths, project, !trusted || !trusted->is_bool() || trusted->get_bool());
   if (!trust) return internal_error_response(trust.error());
+  tell_new_equipment(state, project);
   JsonObject answer = trust_json(*trust);
   answer["mcpServers"] = project_mcp_servers(project);
   return json_response(answer);
@@ -135,7 +137,7 @@ constexpr Route rows[] = {
     {"GET", "/api/queue-modes", get_queue_modes},
     {"PUT", "/api/queue-modes", put_queue_modes},
     {"GET", "/api/project-trust", get_project_trust},
-    {"POST", "/api/project-trust", set_project_trust, Waits::maybe, Equips::agents},
+    {"POST", "/api/project-trust", set_project_trust},
 };
 
 }  // namespace

@@ -142,8 +142,8 @@ http::Response upload_files(AppState& state, http::Request& request, const std::
   // Those that no file has come into go again: only an empty folder can be removed.
   if (!outcome.errors.empty())
     for (const std::string& folder : new_folders) (void)remove_folder(folder);
-  const auto instructs = [](const std::string& file) { return is_instruction_file(file_name(file)); };
-  if (std::ranges::any_of(outcome.uploaded, instructs)) tell_new_equipment(state);
+  for (const std::string& file : outcome.uploaded)
+    if (const auto folder = instructed_folder(state.paths, file)) tell_new_equipment(state, *folder);
   return json_response(outcome);
 }
 
