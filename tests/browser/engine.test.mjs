@@ -43,8 +43,20 @@ test('what an extension of the engine asks is answered on the page, also after a
   await next.getByRole('button', { name: 'No' }).click();
   assert.equal(await bench.message.inputValue(), 'Not yet');
   await bench.message.fill('');
-  await page.getByRole('textbox', { name: 'Which name?' }).fill('new');
-  await page.getByRole('textbox', { name: 'Which name?' }).press('Enter');
+  const field = (one) => one.getByRole('textbox', { name: 'Which name?' });
+  // Who is writing an answer when another page gives one sends the rest of it to nobody.
+  const other = await page.context().newPage();
+  await other.goto(page.url());
+  await field(other).pressSequentially('a se');
+  await field(page).fill('new');
+  await field(page).press('Enter');
+  await other.getByText('This question is closed.').waitFor();
+  await other.keyboard.type('cret');
+  await other.keyboard.press('Enter');
+  await field(other).waitFor({ state: 'detached' });
+  assert.equal(await other.getByRole('textbox', { name: 'Message' }).inputValue(), '');
+  assert.equal(await other.getByText('cret').count(), 0);
+  await other.close();
   await see('It is done.');
   await becomes(() => page.getByRole('form').count(), 0);
 

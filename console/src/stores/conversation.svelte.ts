@@ -532,6 +532,7 @@ export class Conversation {
   }
 
   async answer({ id }: Question, members: object): Promise<void> {
+    if (!this.questions.some((question) => question.id === id)) return;
     await this.command('extension_ui_response', { id, ...members });
     this.forgetQuestion(id);
   }
