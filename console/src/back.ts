@@ -13,7 +13,8 @@ let toldAt = 0;
 function tell(): void {
   const now = Date.now();
   if (document.visibilityState !== 'visible' || now - toldAt < together) return;
-  toldAt = now;
+  // The hand that has brought the window to the front moves on.
+  touchedAt = toldAt = now;
   for (const listener of listeners) listener();
 }
 
