@@ -384,13 +384,17 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   await press('Download');
   await see('may not open this');
   // Whoever looks elsewhere is asked when they are back.
-  const brought = { name: 'station.ts', mimeType: 'text/plain', buffer: Buffer.from('brought') };
+  const brought = ['station.ts', 'sign.svg'].map((name) => join(project, '..', name));
+  brought.forEach((path) => writeFileSync(path, 'brought'));
   await files.locator('input[type=file]').setInputFiles(brought);
   await page.keyboard.press('Alt+c');
   await page.getByRole('region', { name: 'Changes' }).waitFor();
   await page.keyboard.press('Alt+l');
+  await page.getByRole('alertdialog').waitFor();
+  rmSync(brought[1]); // it holds up no other
   await page.getByRole('alertdialog').getByRole('button', { name: 'Replace' }).click();
   await becomes(() => readFileSync(join(project, 'station.ts'), 'utf8'), 'brought');
+  await see("sign.svg can't be read.");
   assert.deepEqual(bench.faults, []);
 });
 

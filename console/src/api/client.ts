@@ -222,15 +222,17 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
   if (untrack(() => reach.isLost)) await isBack();
   const name = newId();
   const begun = Date.now();
-  for (let wait = 0; ; wait = 1000) {
+  for (let tries = 1; ; tries++) {
     try {
       return await requestOnce(method, path, body, { name });
     } catch (error) {
       if (!isUnanswered(error)) throw error;
     }
-    await pause(wait);
+    await pause(tries > 1 ? 1000 : 0);
     await isBack();
-    if (Math.max(upSince, Date.now() - memory) > begun) throw new Unanswered(t(ownTexts.unknown));
+    // What stands before the server may break off whatever is too large for it.
+    const isHopeless = body instanceof FormData && tries === 5;
+    if (isHopeless || Math.max(upSince, Date.now() - memory) > begun) throw new Unanswered(t(ownTexts.unknown));
   }
 }
 

@@ -18,6 +18,7 @@ export const texts = {
   ],
   replace: ['Replace {0}?', '替换 {0}？', '取代 {0}？'],
   replaceIt: ['Replace', '替换', '取代'],
+  unreadable: ["{0} can't be read.", '无法读取 {0}。', '無法讀取 {0}。'],
   tooLarge: ['{0} is larger than 100 MB.', '{0} 超过 100 MB。', '{0} 超過 100 MB。'],
   preview: ['Preview', '预览', '預覽'],
   noPicture: ["This picture can't be shown.", '无法显示此图片。', '無法顯示此圖片。'],

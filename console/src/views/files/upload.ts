@@ -37,6 +37,16 @@ export async function dropped(data: DataTransfer): Promise<Upload[]> {
   return uploads;
 }
 
+/** With a file that has gone since it was chosen, browsers send nothing, nor say why. */
+const isReadable = ({ file }: Upload) => {
+  const reader = file.stream().getReader();
+  const reading = reader.read().then(() => reader.cancel());
+  return reading.then(
+    () => true,
+    () => false,
+  );
+};
+
 /** The server takes 100 MB at once, so more goes in several requests. Returns what went wrong. */
 export async function upload(folder: string, uploads: readonly Upload[], replaces: boolean): Promise<string[]> {
   const errors: string[] = [];
@@ -47,9 +57,11 @@ export async function upload(folder: string, uploads: readonly Upload[], replace
     parcel = [];
     size = 0;
   };
-  for (const each of uploads) {
-    if (each.file.size > most) {
-      errors.push(t(texts.tooLarge, each.path));
+  const areReadable = await Promise.all(uploads.map(isReadable));
+  for (const [index, each] of uploads.entries()) {
+    const fault = each.file.size > most ? texts.tooLarge : !areReadable[index] && texts.unreadable;
+    if (fault) {
+      errors.push(t(fault, each.path));
       continue;
     }
     if (size + each.file.size > most) await send();
