@@ -92,6 +92,8 @@ test('a conversation stands on both pages as it was left on either', async (t) =
   await say('Write it');
   await see('There is no folder.');
   assert(!existsSync(bench.project));
+  await send(`api/sessions/${session}`, undefined, 'DELETE');
+  await becomes(async () => (await returnTo(other), other.getByText('This session is gone.').count()), 1);
   assert.deepEqual(bench.faults, []);
 });
 

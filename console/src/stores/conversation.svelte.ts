@@ -91,7 +91,8 @@ export class Conversation {
   private readonly renewal = setInterval(() => void this.renewLease(), 60_000);
   private readonly stopLooking = whenBack(() => {
     void this.renewLease();
-    void this.lookAgain().catch(() => {});
+    // That the server can't be reached is told for the whole page.
+    void this.lookAgain().catch((error: unknown) => void (error instanceof ApiError && (this.error = words(error))));
   });
 
   constructor(readonly id: string) {
