@@ -296,7 +296,7 @@ export const api = {
   // Whoever isn't logged in can't ask whether the server is there, and nothing of theirs is kept.
   login: (password: string) => insist(() => requestOnce<unknown>('POST', '/api/web-auth', { password })),
   logout: () => insist(() => requestOnce<unknown>('DELETE', '/api/web-auth')),
-  access: () => request<Access>('GET', '/api/web-auth'),
+  access: () => ask<Access>('/api/web-auth'),
   /** Leads to the login if need be. */
   isThere: () => requestOnce<{ uptimeMs: number }>('GET', '/api/health'),
 
