@@ -1,5 +1,6 @@
 // The one table of commands: the box, menus, tooltips and the keyboard read it.
 import { untrack } from 'svelte';
+import { stopWaiting } from './focus';
 import { t } from './stores/preferences.svelte';
 import type { Text, TextKey } from './texts';
 
@@ -7,6 +8,8 @@ export interface Command {
   name: TextKey | Text;
   /** As "Ctrl+K" or "Alt+ArrowUp": none that a browser or a shell needs. */
   key?: string;
+  /** It leads from one to the next, also for as long as the key is held. All else happens once. */
+  isStep?: true;
   /** Whether it would do anything now; always, when left out. */
   when?: () => boolean;
   run: () => unknown;
@@ -42,13 +45,16 @@ export const shownKey = ({ key = '' }: Pick<Command, 'key'>) =>
 /** For tooltips: the name with its key. */
 export const hint = (command: Command) => t(command.name) + (command.key ? ` (${shownKey(command)})` : '');
 
-function keyOf(event: KeyboardEvent): string {
+export function keyOf(event: KeyboardEvent): string {
   // With Alt some keyboards type other signs than the key shows.
   const letter = /^[a-z]$/i.test(event.key) ? event.key : /^Key([A-Z])$/.exec(event.code)?.[1];
   const hasCtrl = event.metaKey || (event.ctrlKey && !(isMac && event.altKey));
   const names = [hasCtrl && 'Ctrl', event.altKey && 'Alt', event.shiftKey && 'Shift'];
   return [...names, letter?.toUpperCase() ?? event.key].filter(Boolean).join('+');
 }
+
+/** In a terminal every key is the shell's, but those that lead out of it. */
+export const leadsOut = (event: KeyboardEvent) => hasAlt(event) && ['Alt+M', 'Alt+R'].includes(keyOf(event));
 
 /** Runs the command of a key that nothing on the page wanted for itself. */
 export function runKey(event: KeyboardEvent): void {
@@ -58,5 +64,7 @@ export function runKey(event: KeyboardEvent): void {
   const command = available().findLast(({ key }) => key === pressed);
   if (!command) return;
   event.preventDefault();
+  if (event.repeat && !command.isStep) return;
+  stopWaiting();
   command.run();
 }

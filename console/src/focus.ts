@@ -50,6 +50,8 @@ let keeper: HTMLTextAreaElement | null = null;
 export const isAwaited = () => keeper !== null && document.activeElement === keeper;
 /** Only the newest wish counts: two views may open at once. */
 let giveUp = () => {};
+/** Somebody does something else: what they have typed stands in the message box. */
+export const stopWaiting = () => giveUp();
 
 function openKeeper(): HTMLTextAreaElement {
   const field = document.createElement('textarea');
@@ -135,7 +137,8 @@ export function focusWhenThere(find: Find): () => void {
     over.abort();
     observer.disconnect();
     clearTimeout(wait);
-    if (isAwaited()) giveKeys(before?.isConnected ? before : messageBox());
+    // The rest of the words is for no file that was left for something else.
+    if (isAwaited()) giveKeys(before?.isConnected && !before.matches('[data-text]') ? before : messageBox());
     own?.remove();
     putAside(text);
   };

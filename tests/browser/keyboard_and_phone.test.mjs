@@ -88,6 +88,12 @@ test('three letters and Enter lead to a session, a command and a setting', async
   await see('The wren sings.');
   await go('term');
   await page.getByRole('region', { name: 'Terminal' }).waitFor();
+  await page.keyboard.press('Alt+m');
+  await page.keyboard.press('Control+k');
+  const isLeftToBrowser = await page.evaluate(() =>
+    document.activeElement.dispatchEvent(new KeyboardEvent('keydown', { key: 'k', ctrlKey: true, bubbles: true, cancelable: true })),
+  );
+  assert.equal(isLeftToBrowser, false, 'What is typed behind the second one goes to no search engine');
   assert.deepEqual(bench.faults, []);
 });
 

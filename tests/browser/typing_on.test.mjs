@@ -35,6 +35,20 @@ test('words typed ahead wait for what was opened, and none goes to the agent', a
       "echo cra''ne\n",
       () => inTerminal(/^crane$/),
     ],
+    [
+      'an open terminal',
+      async () => {
+        await page.keyboard.press('Alt+r');
+        await page.waitForFunction(() => document.activeElement?.matches('.xterm-helper-textarea'));
+        await page.keyboard.press('Alt+m');
+        // A slow finger holds the key.
+        for (const key of ['Alt', 'r', 'r']) await page.keyboard.down(key);
+        for (const key of ['r', 'Alt']) await page.keyboard.up(key);
+      },
+      null,
+      "echo sto''rk\n",
+      () => inTerminal(/^stork$/),
+    ],
     ['a file', () => box('nest', 'nest.txt'), /type=edit/, 'robin\n', () => inFile('robin')],
     ['a copy', () => rowAction('Fork'), /\/fork$/, 'finch', () => inMessage('finch')],
     [
@@ -57,6 +71,29 @@ test('words typed ahead wait for what was opened, and none goes to the agent', a
       'git stash\n',
       () => inMessage('git stash'),
       () => page.getByRole('log').click(),
+    ],
+    [
+      'a new session, instead of a terminal',
+      () => page.keyboard.press('Alt+r').then(() => page.keyboard.press('Alt+n')),
+      /api\/terminal/,
+      'heron',
+      () => inMessage('heron'),
+      async () => assert.equal(await message.inputValue(), 'heron', 'Nothing waits any more'),
+    ],
+    [
+      'a terminal that never comes, from a file',
+      async () => {
+        await box('nest', 'nest.txt');
+        await page.waitForFunction(() => document.activeElement?.matches('[data-text]'));
+        await page.route(/api\/terminal/, (route) => route.fulfill({ status: 500, json: { error: 'No room' } }));
+        await page.keyboard.press('Alt+r');
+      },
+      null,
+      'dove',
+      async () => {
+        await inMessage('dove');
+        await becomes(() => page.evaluate(() => document.activeElement?.id), 'message', 'The file takes no letter');
+      },
     ],
   ];
   for (const [what, act, late, typed, arrives, meanwhile] of rows) {

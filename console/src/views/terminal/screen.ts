@@ -6,7 +6,7 @@ import { Terminal, type ITheme } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import { newId } from '../../api/client';
 import { stream } from '../../api/stream';
-import { hasAlt } from '../../commands.svelte';
+import { leadsOut } from '../../commands.svelte';
 import { keep, t } from '../../stores/preferences.svelte';
 import { neverSeen, sizeOf } from './terminals.svelte';
 import { texts } from './texts';
@@ -253,7 +253,7 @@ export class Screen {
     if (this.hasKeys) this.tellSize();
   }
 
-  /** All keys are, but for copying what is selected, and one that leads back. */
+  /** All keys are, but for copying what is selected, and those that lead out. */
   private isForShell(event: KeyboardEvent): boolean {
     const isCopy = event.ctrlKey && event.key.toLowerCase() === 'c' && this.terminal.hasSelection();
     // The copying key of other terminals, which browsers don't know as one.
@@ -261,8 +261,7 @@ export class Screen {
       event.preventDefault();
       this.handlers.copied(this.terminal.getSelection());
     }
-    const isBack = hasAlt(event) && event.code === 'KeyM';
-    return !isCopy && !isBack && !event.isComposing;
+    return !isCopy && !leadsOut(event) && !event.isComposing;
   }
 
   type(data: string): void {
