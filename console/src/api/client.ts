@@ -231,7 +231,7 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
     await pause(tries > 1 ? 1000 : 0);
     await isBack();
     // What stands before the server may break off whatever is too large for it.
-    const isHopeless = body instanceof FormData && tries === 5;
+    const isHopeless = tries === 5 && (body instanceof FormData || JSON.stringify(body ?? '').length > 1_000_000);
     if (isHopeless || Math.max(upSince, Date.now() - memory) > begun) throw new Unanswered(t(ownTexts.unknown));
   }
 }
