@@ -221,7 +221,7 @@ export async function letGo<Answer>(work: Promise<Answer>): Promise<Answer> {
   } catch (failure) {
     takeBack();
     // Until the page has been told, it may be switched off.
-    setTimeout(() => void catchFocus(() => place));
+    setTimeout(() => hasWritten || void catchFocus(() => place));
     throw failure;
   }
 }
@@ -229,8 +229,8 @@ export async function letGo<Answer>(work: Promise<Answer>): Promise<Answer> {
 /** What was chosen by mouse is chosen: who types means the next message. */
 export const goOn = () => giveKeys(messageBox());
 
-/** Somebody is in a text: in a field, a file or a terminal. */
-export const isTyping = () => document.activeElement?.matches(takesText) === true;
+/** Somebody is in a text: in a field, a file or a terminal. One that has just been hidden keeps the focus for a moment. */
+export const isTyping = () => document.activeElement?.matches(takesText) === true && document.activeElement.checkVisibility();
 
 /** The message box is where most people go on. */
 export const messageBox = () => document.getElementById('message');

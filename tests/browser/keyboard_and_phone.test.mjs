@@ -57,11 +57,21 @@ test('letters go to the message box, whatever was clicked before', async (t) => 
     page.getByRole('navigation', { name: 'Sessions' }).getByRole('link', { name: 'Name a bird' }), // it is open
     page.getByRole('heading', { name: 'Name a bird' }),
   ];
+  const paste = (text) =>
+    page.evaluate((text) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', text);
+      document.activeElement.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+    }, text);
   let typed = '';
   for (const [at, place] of places.entries()) {
     await place.click();
     await page.keyboard.type(`to ${at} `);
     typed += `to ${at} `;
+    await becomes(() => message.inputValue(), typed);
+    await place.click();
+    await paste('pasted ');
+    typed += 'pasted ';
     await becomes(() => message.inputValue(), typed);
   }
   await page.getByRole('link', { name: 'New session', exact: true }).click();
