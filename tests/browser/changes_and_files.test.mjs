@@ -300,6 +300,11 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   const files = page.getByRole('region', { name: 'Files' });
   await files.getByRole('textbox', { name: /station.ts/ }).getByText('value2 = 2').waitFor();
   await press('New file');
+  await page.getByRole('textbox', { name: 'New file' }).fill('station.ts');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('For the new one');
+  await files.getByRole('alert').getByText('already exist').waitFor();
+  await becomes(() => bench.message.inputValue(), 'For the new one');
   await page.getByRole('textbox', { name: 'New file' }).fill('notes.md');
   await page.keyboard.press('Enter');
   await files.getByRole('button', { name: 'notes.md' }).waitFor();
