@@ -11,7 +11,7 @@ export const isTouched = matchMedia('(hover: none) and (pointer: coarse)').match
 const takesText = ':read-write, [data-text]';
 
 /** Nobody but a finger calls the keyboard of a touch screen up. */
-function giveKeys(place?: HTMLElement | null): void {
+export function giveKeys(place?: HTMLElement | null): void {
   if (!isTouched || !place?.matches(takesText)) place?.focus({ preventScroll: true });
 }
 
@@ -213,16 +213,15 @@ export async function letGo<Answer>(work: Promise<Answer>): Promise<Answer> {
   // A letter is on its way before it stands there.
   let hasWritten = false;
   addEventListener('keydown', () => (hasWritten = true), { capture: true, once: true });
-  const takeBack = () => !hasWritten && document.activeElement === findEmpty() && findEmpty()?.blur();
   try {
-    const answer = await work;
-    takeBack();
-    return answer;
+    return await work;
   } catch (failure) {
-    takeBack();
     // Until the page has been told, it may be switched off.
     setTimeout(() => hasWritten || void catchFocus(() => place));
     throw failure;
+  } finally {
+    const empty = findEmpty();
+    if (!hasWritten && document.activeElement === empty) empty?.blur();
   }
 }
 

@@ -359,10 +359,6 @@ export class Screen {
     this.draw();
   }
 
-  focus(): void {
-    this.terminal.focus();
-  }
-
   close(): void {
     removeEventListener('pagehide', this.leaveToOthers);
     this.leaveToOthers();
