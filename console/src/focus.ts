@@ -170,7 +170,7 @@ export function focusWhenThere(find: Find): () => void {
   const observer = new MutationObserver(look);
   let wait = setTimeout(fail, patience);
   giveUp = end;
-  addEventListener('pointerdown', () => end(), { capture: true, signal });
+  for (const name of ['pointerdown', 'popstate']) addEventListener(name, () => end(), { capture: true, signal });
   own?.addEventListener('blur', () => queueMicrotask(left), { signal });
   own?.addEventListener('keydown', () => (typedAt = performance.now()), { signal });
   own?.addEventListener('compositionstart', () => (isComposing = true), { signal });

@@ -81,6 +81,17 @@ test('words typed ahead wait for what was opened, and none goes to the agent', a
       async () => assert.equal(await message.inputValue(), 'heron', 'Nothing waits any more'),
     ],
     [
+      'the talk, by Back from a terminal',
+      () => page.keyboard.press('Alt+r'),
+      /api\/terminal/,
+      'plover',
+      () => inMessage('plover'),
+      async () => {
+        await page.goBack();
+        assert.equal(await message.inputValue(), 'plover', 'Nothing waits any more');
+      },
+    ],
+    [
       'a terminal that never comes, from a file',
       async () => {
         await box('nest', 'nest.txt');
