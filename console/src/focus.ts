@@ -118,9 +118,9 @@ export function focusWhenThere(find: Find): () => void {
   let typedAt = -pause;
   let isComposing = false;
 
-  /** Rows of lists are there before they are seen. */
+  /** Rows of lists are there before they are seen. The message box gets its words also while something lies over it. */
   const isThere = (place?: HTMLElement | null): place is HTMLElement =>
-    place?.checkVisibility({ visibilityProperty: true }) === true && !place.closest('[inert]');
+    !!place && !place.closest('[inert]') && (place === messageBox() || place.checkVisibility({ visibilityProperty: true }));
   const take = (place: HTMLElement) => {
     place.scrollIntoView({ block: 'nearest' });
     giveKeys(place);
