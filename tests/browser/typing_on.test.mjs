@@ -125,6 +125,11 @@ test('words typed ahead wait for what was opened, and none goes to the agent', a
       await page.unrouteAll({ behavior: 'ignoreErrors' });
     });
   }
+  // On little room a view lies over the talk.
+  await page.setViewportSize({ width: 900, height: 700 });
+  await page.goto(`${talk.split('?')[0]}?pane=files`);
+  await page.locator('#message').waitFor({ state: 'attached' });
+  assert.equal(await page.locator('body > textarea').count(), 0, 'Nobody waits for the message box beneath it');
   assert.equal((await bench.requests()).length, 1, 'Nothing of it was sent');
   assert.deepEqual(bench.faults, []);
 });
