@@ -88,7 +88,8 @@ test('who saves and types on finds each word where it was typed', async (t) => {
   writeFileSync(join(project, 'track.ts'), 'new\n');
   // Every answer is late.
   await page.route(/type=(write|edit)/, async (route) => {
-    const response = await route.fetch();
+    const response = await route.fetch().catch(() => null);
+    if (!response) return route.abort(); // the server dies below
     await new Promise((done) => setTimeout(done, 200));
     await route.fulfill({ response });
   });

@@ -523,7 +523,7 @@ test('Escape stops the agent only where it means nothing else', async (t) => {
   await see('Next try');
   await page.keyboard.press('Escape');
   await page.getByRole('article', { name: 'Agent' }).getByText('Overloaded').waitFor();
-  await page.getByText('Overloaded').nth(1).waitFor({ state: 'detached' });
+  await page.getByRole('alert').filter({ hasText: 'Overloaded' }).waitFor({ state: 'detached' });
   assert.deepEqual(bench.faults, []);
 });
 
