@@ -4,7 +4,7 @@ import { execFileSync } from 'node:child_process';
 import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { becomes, openWorkbench } from './workbench.mjs';
+import { becomes, holdFirst, openWorkbench } from './workbench.mjs';
 
 const person = ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.org'];
 const body = Array.from({ length: 40 }, (_, line) => `export const value${line} = ${line};\n`).join('');
@@ -302,8 +302,10 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   await files.getByRole('textbox', { name: /station.ts/ }).getByText('value2 = 2').waitFor();
   await press('New file');
   await page.getByRole('textbox', { name: 'New file' }).fill('station.ts');
+  const answer = await holdFirst(page, 'POST', /type=upload/);
   await page.keyboard.press('Enter');
   await page.keyboard.type('For the new one');
+  answer.release();
   await files.getByRole('alert').getByText('already exist').waitFor();
   await becomes(() => bench.message.inputValue(), 'For the new one');
   await page.getByRole('textbox', { name: 'New file' }).fill('notes.md');
