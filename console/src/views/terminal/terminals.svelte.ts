@@ -33,6 +33,8 @@ export class Terminals {
   /** As their shells call them. */
   titles = $state<Record<string, string>>({});
   chosen = $state('');
+  /** How many were opened and closed here: answers that were on their way may not know of the last. */
+  private changes = 0;
 
   constructor(private readonly folder: Folder) {}
 
@@ -53,8 +55,10 @@ export class Terminals {
   }
 
   private async look(): Promise<void> {
+    const { changes } = this;
     const numbers = Array.from({ length: most }, (_, index) => index + 1);
     const found = await Promise.all(numbers.map((number) => api.findTerminal(this.place(number))));
+    if (changes !== this.changes) return this.look();
     this.list = numbers.flatMap((number, index) => {
       const shell = found[index]?.shell;
       return shell ? [{ id: `${this.place(number)}:${shell}`, number }] : [];
@@ -79,15 +83,17 @@ export class Terminals {
     const place = this.place(number);
     keep(sizeOf(place), neverSeen);
     const { shell } = await api.openTerminal(place, this.folder.path);
+    this.changes++;
     const added = { id: `${place}:${shell}`, number };
     // Whoever asks twice at once gets one.
     const others = this.list.filter(({ id }) => id !== added.id);
     this.list = [...others, added].sort((one, other) => one.number - other.number);
-    if (this.chosen === before) this.chosen = added.id;
+    if (!before || this.chosen === before) this.chosen = added.id;
   }
 
   async close(id: string): Promise<void> {
     await api.closeTerminal(id);
+    this.changes++;
     localStorage.removeItem(sizeOf(id));
     const at = this.list.findIndex((other) => other.id === id);
     this.list = this.list.filter((other) => other.id !== id);
