@@ -347,9 +347,13 @@ test('files are made, found by a few letters, renamed and deleted, and the tree 
   await files.getByText('So hello').waitFor();
   await page.keyboard.press('Control+s');
   await files.getByText('Unsaved').waitFor({ state: 'detached' });
-  await files.getByRole('button', { name: 'words.md' }).press('Delete');
+  const words = files.getByRole('button', { name: 'words.md' });
+  // A row that is only just drawn anew can't take the keyboard yet.
+  const hasKeys = () => words.focus().then(() => words.evaluate((row) => row === document.activeElement));
+  await becomes(hasKeys, true);
+  await page.keyboard.press('Delete');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).press('Enter');
-  await files.getByRole('button', { name: 'words.md' }).waitFor({ state: 'detached' });
+  await words.waitFor({ state: 'detached' });
   assert(!existsSync(join(project, 'words.md')));
   // Left out as a rule, but not when somebody makes one.
   await press('New folder');
