@@ -106,17 +106,16 @@ std::optional<std::string> find_pipe_for_git(const std::string& folder, const Ca
   return std::nullopt;
 }
 
-uint64_t memory_for(const std::vector<std::string>& arguments) {
-  for (const std::string& argument : arguments)
-    for (const auto& [command, megabytes] : memory_for_looking)
-      if (argument == command) return megabytes << 20;
+uint64_t memory_for(std::string_view command) {
+  for (const auto& [known, megabytes] : memory_for_looking)
+    if (command == known) return megabytes << 20;
   return most_memory << 20;
 }
 
 Result<ProcessOutput> ask(const std::string& folder, const std::vector<std::string>& arguments,
                           const Environment& environment, size_t limit, const CancelToken& cancel) {
   return run(folder, {std::begin(settings_for_looking), std::end(settings_for_looking)},
-             {.environment = environment, .memory = memory_for(arguments)}, arguments,
+             {.environment = environment, .memory = memory_for(arguments.front())}, arguments,
              {.timeout = 12s, .output = limit}, cancel);
 }
 
