@@ -22,10 +22,12 @@ std::optional<HttpFailure> read_http_failure(std::string_view error) {
   return HttpFailure{static_cast<int>(*status), error.substr(colon + 2)};
 }
 
-std::chrono::milliseconds find_asked_wait(std::string_view text) {
+std::chrono::milliseconds find_asked_wait(std::string_view words) {
   constexpr std::string_view phrases[] = {"try again in ", "retry in "};
   constexpr std::pair<std::string_view, double> units[] = {
-      {"ms", 1}, {"s", 1000}, {"m", 60'000}, {"h", 3'600'000}};
+      {"ms", 1}, {"milli", 1}, {"s", 1000}, {"m", 60'000}, {"h", 3'600'000}};
+  const std::string lower = to_lower_ascii(words);
+  std::string_view text = lower;
   const auto phrase =
       std::ranges::find_if(phrases, [&](std::string_view phrase) { return text.contains(phrase); });
   if (phrase == std::end(phrases)) return {};

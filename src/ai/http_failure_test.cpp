@@ -12,6 +12,7 @@ TEST(HttpFailure, FindsTheWaitThatATextNames) {
       {"Please retry in 34.074824224s.", 34075},
       {"try again in 1m30s.", 90000},
       {"try again in 2 minutes", 120000},
+      {"Try again in 20 milliseconds.", 20},
       {"try again in 999999999h", 24 * 3'600'000},
       {"try again in a while", 0},
       {"try again later", 0},
