@@ -97,6 +97,14 @@ std::string_view without_fence(std::string_view text) {
   return (language == "json" || language == "text") && word_ends ? trim(rest) : text;
 }
 
+// Some models think aloud, and may not come to an end.
+std::string_view without_thoughts(std::string_view reply) {
+  constexpr std::string_view end = "</think>";
+  if (const size_t found = reply.rfind(end); found != reply.npos)
+    return trim(reply.substr(found + end.size()));
+  return reply.starts_with("<think>") ? "" : reply;
+}
+
 std::string title_member_or_all(std::string_view text) {
   if (text.starts_with('{'))
     if (const auto json = parse_json(text))
@@ -166,7 +174,7 @@ std::string build_title_transcript(std::span<const Json> entries) {
 }
 
 Result<std::string> clean_session_title(std::string_view reply) {
-  const std::string text = title_member_or_all(without_fence(trim(reply)));
+  const std::string text = title_member_or_all(without_fence(without_thoughts(trim(reply))));
   std::string_view line = std::string_view(text).substr(0, text.find('\n'));
   if (line.ends_with('\r')) line.remove_suffix(1);
   const std::string words = collapse_whitespace(without_quotes(without_label(line)));

@@ -20,6 +20,8 @@ TEST(SessionTitle, IsFreedOfWhatModelsPutAroundIt) {
       {"标题：「修复登录」。", "「修复登录」"},
       {"标题：「修复登录」", "修复登录"},
       {"Why?!..", "Why?"},
+      {"<think>\nThey want a title.\n</think>\n\nFix it", "Fix it"},
+      {"<think>\nThey want", nullptr},
       {"\"\"", nullptr},
       {"…", nullptr},
       {"", nullptr},
