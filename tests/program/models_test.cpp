@@ -21,6 +21,8 @@ Reply serve(const RecordedRequest& request) {
     return {.steps = {R"({"data": [{"id": "two"}], "has_more": false})"}};
   const bool refuses = request.body.contains(R"("two")") && request.body.contains(R"("tools":[{"type")");
   if (refuses) return {.status = 400, .steps = {"two does not support tools"}};
+  if (request.body.contains(R"("three")") && request.body.contains("max_tokens"))
+    return {.status = 400, .steps = {"Unsupported parameter: 'max_tokens'"}};
   if (target == "/v1/chat/completions") return {.steps = {"OK"}};
   if (target == "/v1/v1/chat/completions") return {.steps = {R"({"error": "No such endpoint"})"}};
   return {.status = 404};
@@ -66,6 +68,7 @@ TEST(Models, OfAServerOfOnesOwn) {
         .body;
   };
   EXPECT_THAT(test_with_tool("one"), testing::HasSubstr(R"({"ok":true)"));
+  EXPECT_THAT(test_with_tool("three"), testing::HasSubstr(R"({"ok":true)"));
   EXPECT_THAT(test_with_tool("two"), testing::HasSubstr(R"(support tools","refusesTools":true})"));
 
   const Json config{{"providers", {{"mine", provider("$MODEL_KEY")}}}};

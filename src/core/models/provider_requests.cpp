@@ -224,6 +224,10 @@ Result<ConnectionTest> test_model(const ProviderConnection& connection, const Mo
     question = std::move(again);
     answer = TRY(put(question));
   }
+  // Newer models know the limit by another name, or think longer than it allows. One protocol insists on it.
+  if (answer.is_refusal() && answer.text.contains("max_tokens") &&
+      connection.api != model_api::anthropic_messages && question.body.as_object().erase("max_tokens") > 0)
+    answer = TRY(put(question));
   const auto latency = std::chrono::floor<std::chrono::milliseconds>(Clock::now() - start);
   const bool answers = !answer.is_refusal();
   if (answers && trial.with_tool) {
