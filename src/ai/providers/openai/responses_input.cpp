@@ -109,16 +109,16 @@ class InputWriter {
   void write_reply(const AssistantMessage& reply) {
     const Origin origin = origin_of(reply, model_);
     const Content* const answer_end = reply.content.data() + size_with_answer(reply.content);
-    // The service refuses a text that it knows by its id without the reasoning that led to it.
+    // The service refuses what it knows by its id without the reasoning that led to it.
     bool keeps_ids = true;
-    for (const Content& block : reply.content)
-      if (const auto* thinking = std::get_if<ThinkingContent>(&block); thinking && &block < answer_end)
-        keeps_ids &= origin == Origin::same_model && can_go_back(*thinking);
     for (const Content& block : reply.content) {
       if (const auto* text = std::get_if<TextContent>(&block)) write_text(*text, keeps_ids);
-      if (const auto* thinking = std::get_if<ThinkingContent>(&block))
-        write_thinking(*thinking, origin == Origin::same_model && &block < answer_end);
-      if (const auto* call = std::get_if<ToolCall>(&block)) write_call(*call, origin);
+      if (const auto* thinking = std::get_if<ThinkingContent>(&block)) {
+        const bool as_it_came = origin == Origin::same_model && &block < answer_end;
+        write_thinking(*thinking, as_it_came);
+        keeps_ids &= as_it_came && can_go_back(*thinking);
+      }
+      if (const auto* call = std::get_if<ToolCall>(&block)) write_call(*call, origin, keeps_ids);
     }
   }
 
@@ -177,7 +177,7 @@ class InputWriter {
            (model_.reasoning || block.thinking_signature->view().contains(R"("encrypted_content":)"));
   }
 
-  void write_call(const ToolCall& call, Origin origin) {
+  void write_call(const ToolCall& call, Origin origin, bool keeps_id) {
     const auto text_tool = text_tools_.find(call.name);
     const bool takes_text = text_tool != text_tools_.end();
     const CallIds ids = split_call_id(call.id, origin, takes_text);
@@ -190,7 +190,7 @@ class InputWriter {
         json_.member("input", string_member(call.arguments, text_tool->second).value_or(""));
       else
         json_.member("arguments", write_json(object_arguments(call)));
-      if (!ids.item.empty()) json_.member("id", ids.item);
+      if (keeps_id && !ids.item.empty()) json_.member("id", ids.item);
     });
   }
 

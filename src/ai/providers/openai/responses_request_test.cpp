@@ -102,6 +102,25 @@ TEST(ResponsesRequest, NamesTextsAnewWithoutTheirReasoning) {
   EXPECT_EQ(id_for("other", {}), "msg");
 }
 
+TEST(ResponsesRequest, NamesNoCallWithoutItsReasoning) {
+  Model model = a_model();
+  const ThinkingContent thinking{"Hm", R"({"type":"reasoning","id":"rs"})"};
+  const ProviderContext context{.messages = {reply({thinking, TextContent{" ", R"({"v":1,"id":"msg"})"}}),
+                                             reply({TextContent{"I", R"({"v":1,"id":"msg"})"}, thinking,
+                                                    ToolCall{"call_1|fc_1", "ls"}})}};
+  const auto ids = [&] {
+    std::string ids;
+    const auto request = make_responses_request({.api_key = "k"}, model, context, {});
+    const Json body = parse_json(*request->body).value();
+    for (const Json& item : body.at("input").as_array())
+      ids.append(string_member(item, "id").value_or("none")).append(" ");
+    return ids;
+  };
+  EXPECT_EQ(ids(), "msg_nimbo_0 msg_nimbo_0_1 msg rs fc_1 none ");
+  model.reasoning = false;  // as far as we know, so that we can't bring it again
+  EXPECT_EQ(ids(), "msg_nimbo_0 msg_nimbo_0_1 msg none none ");
+}
+
 // Silence means that a tool's schema is strict there, and the model fills in what it would leave out.
 TEST(ResponsesRequest, TellsOpenaiWhichToolsAreNotStrict) {
   Model model = a_model();
