@@ -5,7 +5,10 @@
 
 namespace corvid {
 
-// Both give the schema itself unless it has to change; `changed` holds the new one then.
+// Each gives the schema itself unless it has to change; `changed` holds the new one then.
+
+/// In the words of the newest draft, the only one that services read. Older ones said some things otherwise.
+const Json& in_newest_words(const Json& schema, Json& changed);
 
 /// With the properties of all, where the schema consists of alternatives or of parts at its top. What all
 /// alternatives require is required. What else services refuse there is left out.

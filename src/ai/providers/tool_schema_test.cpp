@@ -47,6 +47,30 @@ TEST(ToolSchema, ComesToAnEndWithOneThatRefersToItselfEverywhere) {
   EXPECT_EQ(write_json(without_alternatives(schema, changed).at("properties")), R"({"a":{}})");
 }
 
+TEST(ToolSchema, SaysInNewWordsWhatOlderDraftsSaid) {
+  const Case cases[] = {
+      // Names and values that only look like old words.
+      {R"({"$schema":"http://json-schema.org/draft-04/schema#","required":["type"],"additionalItems":{},)"
+       R"("properties":{"type":{"type":["string","null"],"default":{"type":"any"},"nullable":true},)"
+       R"("items":{"items":true,"exclusiveMinimum":0},"required":true},"patternProperties":{"type":{}},)"
+       R"("dependentRequired":{"items":["type"]},"x-view":{"type":"wide"}})",
+       nullptr},
+      {R"({"$schema":"http://json-schema.org/draft-03/schema#","type":"object","required":["b"],"properties":{)"
+       R"("a":{"type":"any","required":true},"b":{"required":false},"c":{"required":true,"properties":{)"
+       R"("d":{"type":["string",{}],"required":true}}}}})",
+       R"({"type":"object","required":["b","a","c"],"properties":{"a":{},"b":{},)"
+       R"("c":{"properties":{"d":{}},"required":["d"]}}})"},
+      {R"({"definitions":{"a":{"items":[{"type":"number"},{"type":"string"},{"type":"number"}]},)"
+       R"("b":{"items":[{"type":"number"},{"type":"number"}],"additionalItems":false},"c":{"items":[]}}})",
+       R"({"definitions":{"a":{"items":{"anyOf":[{"type":"number"},{"type":"string"}]}},)"
+       R"("b":{"items":{"type":"number"}},"c":{"items":{}}}})"},
+      {R"({"anyOf":[{"minimum":0,"exclusiveMinimum":true,"maximum":9,"exclusiveMaximum":false},)"
+       R"({"exclusiveMaximum":true}]})",
+       R"({"anyOf":[{"exclusiveMinimum":0,"maximum":9},{}]})"},
+  };
+  for (const Case& test_case : cases) expect_sent(test_case, in_newest_words);
+}
+
 TEST(ToolSchema, SaysOfEachListThatItHasItems) {
   const Case cases[] = {
       {R"({"properties":{"type":{"type":"string"},"a":{"type":"array","items":{}}}})", nullptr},

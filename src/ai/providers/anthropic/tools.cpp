@@ -25,8 +25,8 @@ std::set<std::string_view> find_added_tools(const std::vector<SharedMessage>& me
 
 // What the service reads of a schema; `strict` has precedence where it is given.
 Json input_schema(const Json& original, std::optional<Json> strict) {
-  Json flat;
-  const Json& parameters = without_alternatives(original, flat);
+  Json renewed, flat;
+  const Json& parameters = without_alternatives(in_newest_words(original, renewed), flat);
   JsonObject schema;
   if (strict) schema = std::move(strict->get_object());
   const auto add = [&](std::string_view key, const Json& missing) {

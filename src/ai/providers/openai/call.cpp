@@ -100,8 +100,8 @@ void BodyWriter::finish() {
 }
 
 void write_parameters(JsonWriter& json, const Json& original) {
-  Json flat, with_lists;
-  const Json& schema = with_items(without_alternatives(original, flat), with_lists);
+  Json renewed, flat, with_lists;
+  const Json& schema = with_items(without_alternatives(in_newest_words(original, renewed), flat), with_lists);
   if (find_member(schema, "type") && find_member(schema, "properties"))
     return json.member("parameters", schema);
   JsonObject complete = schema.is_object() ? schema.get_object() : JsonObject();
