@@ -119,8 +119,11 @@ class MessagesWriter {
       if (!calls.empty()) write_calls(calls);
       if (own_reply_ && reply.reasoning_details && !reply_failed(reply))
         json_.member("reasoning_details", **reply.reasoning_details);
-      if (compat_.requires_reasoning_content.value_or(false))
-        json_.member("reasoning_content", join_thinking(reply.content));
+      if (compat_.requires_reasoning_content.value_or(false)) {
+        const std::string thinking = join_thinking(reply.content);
+        json_.member("reasoning_content",
+                     thinking.empty() ? " " : thinking);  // an empty one counts as missing
+      }
     });
   }
 
@@ -168,8 +171,10 @@ class MessagesWriter {
   }
 
   void write_result(const ToolResultMessage& result) {
+    std::vector<Content> replaced;
     std::string joined;
-    std::string_view text = text_of(result.content, joined);
+    std::string_view text =
+        text_of(readable_content(model_, result.content, omitted_tool_image, replaced), joined);
     if (text.empty()) text = has_images(result.content) ? "(see attached image)" : "(no tool output)";
     json_.object([&] {
       json_.member("role", "tool");

@@ -80,7 +80,7 @@ TEST(CompletionsRequest, FollowsTheSwitchesOfAnEndpoint) {
           R"({"type":"image_url","image_url":{"url":"data:image/png;base64,AA"}}]},)" +
           replied +
           R"({"role":"user","content":"Go on"},{"role":"assistant","content":[{"type":"text","text":"I"}],)"
-          R"("reasoning_content":""}],"stream":true,"max_tokens":20480,"temperature":0.2,)"
+          R"("reasoning_content":" "}],"stream":true,"max_tokens":20480,"temperature":0.2,)"
           R"("thinking":{"type":"enabled"},"tools":[{"type":"function","function":{"name":"ls",)"
           R"("description":"Lists","parameters":{"type":"object","properties":{}}}}],"store":false,"top_p":0.9})");
 }
