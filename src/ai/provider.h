@@ -47,6 +47,10 @@ struct StreamOptions {
   CacheRetention cache_retention = CacheRetention::short_;
   std::optional<ThinkingLevel> reasoning;  // lowered to what the model supports
   bool asked_by_program = false;           // its last message isn't what a person has said
+  /// Newer models sign their thoughts over all that stood before them, and their service refuses a
+  /// conversation that has changed there, be it by a summary or another tool. It leaves such thoughts out if
+  /// told to.
+  bool leave_out_moved_thoughts = false;
 };
 
 /// What the settings say about every request. What is absent stays as it was.

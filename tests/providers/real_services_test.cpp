@@ -70,17 +70,116 @@ TEST_F(RealServices, GetNotesInPlaceOfPicturesThatTheyRefuse) {
   std::vector<std::string> asked;
   const ModelServer server([&](const RecordedRequest& request) {
     const bool picture = request.body.contains("image_url");
-    asked.push_back(picture ? "picture" : request.body.contains("image omitted") ? "note" : "text");
+    EXPECT_THAT(request.body, testing::HasSubstr("tool image omitted"));
+    asked.push_back(picture ? "picture" : request.body.contains("(image omitted") ? "note" : "text");
     if (picture) return Reply{.status = 404, .steps = {"No endpoints found that support image input"}};
     return tell({{Say{"fine"}}}, request);
   });
   Model model = model_at(model_api::openai_completions, server.url(""));
   model.input = {InputModality::text};
-  const SharedMessage picture = new_user_message("Look", {{"AA", "image/png"}});
-  for (int i = 0; i < 2; ++i) {
-    EXPECT_EQ(ask(model, {.messages = {picture}}).final_message()->error_message, std::nullopt);
-  }
+  const ImageContent picture{"AA", "image/png"};
+  const ProviderContext context{
+      .messages = {new_user_message("Look", {picture}),
+                   std::make_shared<const AgentMessage>(AssistantMessage{.content = {ToolCall{"1", "read"}}}),
+                   std::make_shared<const AgentMessage>(
+                       ToolResultMessage{.tool_call_id = "1", .content = {picture}})}};
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(ask(model, context).final_message()->error_message, std::nullopt);
   EXPECT_THAT(asked, testing::ElementsAre("picture", "note", "note"));
+}
+
+struct Wanted {
+  std::string_view api;
+  std::string refusal;
+  bool (*taken)(const std::string& body);
+};
+
+// Each says once what it wants, and gets it from then on.
+TEST_F(RealServices, GetWhatTheyAskForWhenTheyRefuse) {
+  const auto no_limit = [](const std::string& body) {
+    return !body.contains("_tokens\":64000") && !body.contains("_tokens\":1");
+  };
+  const Wanted services[] = {
+      {model_api::openai_completions, "The `reasoning_content` in the thinking mode must be passed back",
+       [](const std::string& body) { return body.contains(R"("reasoning_content":"Hm")"); }},
+      {model_api::openai_completions, "This model's maximum context length is 8192 tokens", no_limit},
+      {model_api::openai_responses, "This model's maximum context length is 8192 tokens", no_limit},
+      {model_api::openai_responses, "The encrypted content gAAA could not be verified",
+       [](const std::string& body) { return !body.contains(R"("encrypted_content":"e")"); }},
+      {model_api::anthropic_messages, "messages.1.content.0: Invalid `signature` in `thinking` block",
+       [](const std::string& body) { return !body.contains("signature") && !body.contains("budget"); }},
+      {model_api::anthropic_messages, "tools.0.eager_input_streaming: Extra inputs are not permitted",
+       [](const std::string& body) { return !body.contains("eager_input_streaming"); }},
+      {model_api::anthropic_messages, "Use \"thinking.type.adaptive\" and \"output_config.effort\"",
+       [](const std::string& body) { return body.contains(R"("effort":"high")"); }},
+  };
+  for (const auto& [api, refusal, taken] : services) {
+    const ModelServer server([&](const RecordedRequest& request) {
+      return taken(request.body) ? tell({{Say{"fine"}}}, request) : Reply{.status = 400, .steps = {refusal}};
+    });
+    const Model model = model_at(api, server.url(""));
+    const AssistantMessage call{
+        .content = {ThinkingContent{"Hm", R"({"type":"reasoning","encrypted_content":"e"})"},
+                    ToolCall{"1", "ls"}},
+        .api = model.api,
+        .provider = model.provider,
+        .model = model.id};
+    const ProviderContext context{
+        .messages = {user_says("Hello"), std::make_shared<const AgentMessage>(call), answer("1", "a")},
+        .tools = {{.name = "ls"}}};
+    for (int i = 0; i < 2; ++i)
+      EXPECT_EQ(ask(model, context, {.reasoning = ThinkingLevel::high}).final_message()->error_message,
+                std::nullopt);
+    EXPECT_EQ(server.request_count(), 3u) << refusal;
+  }
+}
+
+TEST_F(RealServices, AreAskedOnceMoreForEachReasonAndNeverWithoutOne) {
+  std::string refusal;
+  const ModelServer server([&](const RecordedRequest& request) {
+    refusal = request.body.contains("image_url")            ? "unknown variant `image_url`"
+              : request.body.contains("_tokens\":64000")    ? "maximum context length"
+              : !request.body.contains("reasoning_content") ? "reasoning_content is missing"
+                                                            : "Your key can't do this";
+    return Reply{.status = 400, .steps = {refusal}};
+  });
+  Model model = model_at(model_api::openai_completions, server.url(""));
+  model.input = {InputModality::text};
+  ProviderContext context{.messages = {new_user_message("Look", {{"AA", "image/png"}}),
+                                       std::make_shared<const AgentMessage>(
+                                           AssistantMessage{.content = {TextContent{"I see"}}})}};
+  for (const size_t requests : {4, 8}) {  // nothing is learned from what wasn't taken
+    EXPECT_THAT(*ask(model, context).final_message()->error_message, testing::HasSubstr("Your key"));
+    EXPECT_EQ(server.request_count(), requests);
+  }
+  model.api = model_api::openai_responses;
+  context.messages.resize(1);
+  EXPECT_TRUE(ask(model, context).final_message()->error_message);
+  EXPECT_EQ(server.request_count(), 10u);
+}
+
+// Thoughts can be read only with the key that they were made for.
+TEST_F(RealServices, ForgetThoughtsEachTimeTheKeyChanges) {
+  const ModelServer server([&](const RecordedRequest& request) {
+    const std::string key(request.header("x-api-key"));
+    for (const char* other : {"one", "two"})
+      if (other != key && request.body.contains(fmt::format(R"("signature":"{}")", other)))
+        return Reply{.status = 400, .steps = {"Invalid `signature` in `thinking` block"}};
+    return tell({{Think{.text = "Hm", .signature = key}, Say{"fine"}}}, request);
+  });
+  const Model model = model_at(model_api::anthropic_messages, server.url(""));
+  ProviderContext context;
+  std::vector<size_t> asked;
+  for (const char* key : {"one", "one", "two", "two", "one", "one"}) {
+    context.messages.push_back(user_says("Go on"));
+    AssistantMessage reply = *ask(model, context, {.api_key = key}).final_message();
+    EXPECT_EQ(reply.error_message, std::nullopt);
+    reply.timestamp = context.messages.size();
+    context.messages.push_back(std::make_shared<const AgentMessage>(std::move(reply)));
+    asked.push_back(server.request_count());
+  }
+  EXPECT_THAT(asked, testing::ElementsAre(1, 2, 4, 5, 7, 8));
+  // The newest thoughts go back.
+  EXPECT_THAT(server.request(7)->body, testing::HasSubstr(R"("signature":"one")"));
 }
 
 // Newer models sign their thoughts over all that stood before them.

@@ -1,59 +1,31 @@
 #include "ai/providers/anthropic/provider.h"
 
-#include <set>
-
+#include "ai/providers/adaptable_request.h"
 #include "ai/providers/anthropic/request.h"
 #include "ai/providers/anthropic/stream.h"
-#include "ai/providers/send.h"
-#include "base/guarded.h"
 
 namespace corvid::anthropic {
-namespace {
-
-using enum ThoughtsOutOfPlace;
-
-// Conversations with thoughts that a model has refused, by its address and id, until the program ends.
-using Conversation = std::tuple<std::string, std::string, std::string>;
-Guarded<std::set<Conversation>>& changed_conversations() {
-  static Guarded<std::set<Conversation>> conversations;
-  return conversations;
-}
-
-bool refuses_thoughts(const SendError& refusal) {
-  return refusal.status == 400 && refusal.message.contains("bound to a different conversation");
-}
-
-}  // namespace
 
 AssistantEventStream stream(const HttpProviderSettings& settings, const Model& model,
                             const ProviderContext& context, const StreamOptions& options) {
   auto diagnostics = Diagnostics::begin();
-  const Conversation conversation(model.base_url, model.id, options.cache_key.value_or(""));
-  const bool changed =
-      changed_conversations().with([&](const auto& known) { return known.contains(conversation); });
-  auto write = [model, context, options, key = options.api_key ? options.api_key : settings.api_key](
-                   Diagnostics* diagnostics, ThoughtsOutOfPlace thoughts) {
+  const auto write = [key = options.api_key ? options.api_key : settings.api_key,
+                      diagnostics = diagnostics.get()](const Inquiry& inquiry) {
     const FigureTimer building(diagnostics, Diagnostics::params_build_ns);
-    return make_request(model, context, options, key, diagnostics, thoughts);
+    return make_request(inquiry.model, inquiry.context, inquiry.options, key, diagnostics);
   };
-  auto request = write(diagnostics.get(), changed ? left_out : refused);
   SendOptions send = send_options(options);
   send.names_lost_body = true;
 
-  auto receive = [=, request = std::move(request), write = std::move(write),
-                  diagnostics = std::move(diagnostics)](AssistantEventSender& sender) {
+  auto receive = [=, request = AdaptableRequest({model, context, options}, write),
+                  diagnostics = std::move(diagnostics)](AssistantEventSender& sender) mutable {
     const FigureTimer total(diagnostics.get(), Diagnostics::total_ns);
     Reply reply(sender, model, model.api);
-    if (!request) return reply.fail(request.error());
-    reply.hide_credentials_of(request->headers);
+    if (!request.written()) return reply.fail(request.written().error());
+    reply.hide_credentials_of(request.written()->headers);
 
     FigureTimer waiting(diagnostics.get(), Diagnostics::http_wait_ns);
-    auto response = send_with_retry(*request, send, sender.token());
-    if (!response && !changed && refuses_thoughts(response.error()))
-      if (const auto other = write(diagnostics.get(), left_out)) {
-        response = send_with_retry(*other, send, sender.token());
-        if (response) changed_conversations().with([&](auto& known) { known.insert(conversation); });
-      }
+    auto response = request.send(send, sender.token());
     waiting.stop();
     if (!response && response.error().kind == ErrorKind::invalid)
       return reply.fail({"failed to serialize request body: " + response.error().message});

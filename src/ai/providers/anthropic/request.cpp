@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <ranges>
 
 #include "ai/providers/anthropic/messages.h"
 #include "ai/providers/anthropic/tools.h"
@@ -31,6 +32,17 @@ std::string_view thinking_effort(const Model& model, ThinkingLevel level) {
     return "high";
   }
   return level <= ThinkingLevel::low ? "low" : level == ThinkingLevel::medium ? "medium" : "high";
+}
+
+// Whether the model reads results of calls that others have made, or that count as theirs. With a budget for
+// thinking the service wants to find thoughts of its own before them.
+bool goes_on_from_others(const Model& model, const ProviderContext& context) {
+  for (const SharedMessage& message : context.messages | std::views::reverse) {
+    if (std::holds_alternative<UserMessage>(*message)) break;
+    const auto* reply = std::get_if<AssistantMessage>(&*message);
+    if (reply && !reply_failed(*reply) && !is_own_reply(*reply, model)) return true;
+  }
+  return false;
 }
 
 bool thinking_requested(const StreamOptions& options) {
@@ -71,6 +83,7 @@ OutputPlan plan_output(const Model& model, const ProviderContext& context, const
     const uint64_t shared_limit = fit(limit);
     budget = std::min(budget, subtract(shared_limit, least_answer));
     if (budget < least_budget) return plan;  // no room to think
+    if (goes_on_from_others(model, context)) return plan;
     plan.max_tokens = shared_limit;
     plan.thinking = {{"type", "enabled"}, {"budget_tokens", budget}, {"display", "summarized"}};
   }
@@ -78,7 +91,7 @@ OutputPlan plan_output(const Model& model, const ProviderContext& context, const
 }
 
 // Thinking that is switched off can't carry it.
-void leave_thoughts_out(Json& thinking) {
+void leave_out_moved_thoughts(Json& thinking) {
   if (thinking.is_null() || thinking.at("type") == "disabled") thinking = {{"type", "adaptive"}};
   thinking.get_object()["block_binding"] = {{"prefix_mismatch_behavior", "drop_block"}};
 }
@@ -94,7 +107,7 @@ Json cache_control(const Model& model, const StreamOptions& options) {
 }
 
 std::string write_body(const Model& model, const ProviderContext& context, const StreamOptions& options,
-                       Diagnostics* diagnostics, ThoughtsOutOfPlace thoughts) {
+                       Diagnostics* diagnostics) {
   const auto timed = [&](Diagnostics::Figure figure, const auto& step) {
     const FigureTimer timer(diagnostics, figure);
     return step();
@@ -104,7 +117,7 @@ std::string write_body(const Model& model, const ProviderContext& context, const
   const auto messages = timed(normalize_ns, [&] { return pair_tool_results(context.messages); });
   const auto tools = timed(deferred_tools_ns, [&] { return plan_tools(model, messages, context.tools); });
   auto output = timed(context_tokens_ns, [&] { return plan_output(model, context, options); });
-  if (thoughts == ThoughtsOutOfPlace::left_out) leave_thoughts_out(output.thinking);
+  if (options.leave_out_moved_thoughts) leave_out_moved_thoughts(output.thinking);
   const Json cache_point = cache_control(model, options);
 
   const FigureTimer writing(diagnostics, preencoded_json_ns);
@@ -202,8 +215,7 @@ void add_beta_flag(http::Headers& headers, std::string_view flag) {
     headers.set("anthropic-beta", fmt::format("{}{}{}", flags, flags.empty() ? "" : ",", flag));
 }
 
-http::Headers make_headers(const Model& model, const ProviderContext& context, const StreamOptions& options,
-                           ThoughtsOutOfPlace thoughts) {
+http::Headers make_headers(const Model& model, const ProviderContext& context, const StreamOptions& options) {
   http::Headers headers{{"accept", "application/json"}, {"user-agent", "curl/8.0"}};
   if (!streaming_disabled()) headers.add("anthropic-dangerous-direct-browser-access", "true");
   headers.add("anthropic-version", "2023-06-01");
@@ -214,8 +226,7 @@ http::Headers make_headers(const Model& model, const ProviderContext& context, c
     headers.add("x-session-affinity", *options.cache_key);
   add_configured_headers(headers, model, options);
   if (options.api_key_is_token) add_beta_flag(headers, token_flag(model.base_url));
-  if (thoughts == ThoughtsOutOfPlace::left_out)
-    add_beta_flag(headers, "thinking-binding-controls-2026-08-01");
+  if (options.leave_out_moved_thoughts) add_beta_flag(headers, "thinking-binding-controls-2026-08-01");
   return headers;
 }
 
@@ -232,16 +243,16 @@ bool streaming_disabled() {
 
 Result<http::ClientRequest> make_request(const Model& model, const ProviderContext& context,
                                          const StreamOptions& options,
-                                         const std::optional<std::string>& api_key, Diagnostics* diagnostics,
-                                         ThoughtsOutOfPlace thoughts) {
-  http::Headers headers = make_headers(model, context, options, thoughts);
+                                         const std::optional<std::string>& api_key,
+                                         Diagnostics* diagnostics) {
+  http::Headers headers = make_headers(model, context, options);
   if (api_key && options.api_key_is_token)
     headers.set("authorization", "Bearer " + *api_key);
   else if (api_key)
     headers.set("x-api-key", *api_key);
   if (!has_credentials(headers)) return fail("No API key for provider: {}", model.provider);
 
-  std::string body = write_body(model, context, options, diagnostics, thoughts);
+  std::string body = write_body(model, context, options, diagnostics);
   if (streaming_disabled()) body = TRY(make_plain(body));
   if (diagnostics) (*diagnostics)[request_body_bytes] = body.size();
   const std::string_view base = model.base_url;

@@ -15,14 +15,9 @@ bool streaming_disabled();
 /// Empty for all others, which refuse it.
 std::string_view token_flag(std::string_view base_url);
 
-/// Newer models sign their thoughts over all that stood before them, and the service refuses a conversation
-/// that has changed there, be it by a summary or another tool. It leaves such thoughts out if told to.
-enum class ThoughtsOutOfPlace : uint8_t { refused, left_out };
-
 /// Written straight from the conversation. The error says what is missing. `diagnostics` may be null.
 Result<http::ClientRequest> make_request(const Model& model, const ProviderContext& context,
                                          const StreamOptions& options,
-                                         const std::optional<std::string>& api_key, Diagnostics* diagnostics,
-                                         ThoughtsOutOfPlace thoughts = ThoughtsOutOfPlace::refused);
+                                         const std::optional<std::string>& api_key, Diagnostics* diagnostics);
 
 }  // namespace corvid::anthropic

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "ai/providers/send.h"
+#include "ai/providers/adaptable_request.h"
 #include "ai/providers/tool_schema.h"
 
 namespace corvid::openai {
@@ -63,24 +63,27 @@ void add_copilot_headers(http::ClientRequest& request, const Model& model, const
     if (request.body->contains(picture)) add("Copilot-Vision-Request", "true");
 }
 
-AssistantEventStream start_call(std::string_view api, const Model& model, const StreamOptions& options,
-                                Call call) {
-  auto receive = [api, model, call = std::move(call),
-                  send = send_options(options)](AssistantEventSender& sender) {
-    Reply reply(sender, model, api);
-    if (!call.request) return reply.fail(call.request.error());
-    reply.hide_credentials_of(call.request->headers);
-    auto response = send_with_retry(*call.request, send, sender.token());
-    if (!response && call.change)
-      if (const auto changed = call.change(response.error()))
-        response = send_with_retry(*changed, send, sender.token());
-    if (!response && response.error().kind == ErrorKind::invalid)
-      return reply.fail({"failed to encode request: " + response.error().message});
-    if (!response) return reply.fail(response.error(), response.error().asked_wait);
-    reply.start();
-    SseReader events(*std::move(response), reply, sender.token());
-    call.read(reply, model, events);
+AssistantEventStream start_call(Protocol protocol, const HttpProviderSettings& settings, const Model& model,
+                                const ProviderContext& context, const StreamOptions& options) {
+  const auto write = [write = protocol.write,
+                      settings =
+                          HttpProviderSettings{settings.name, {}, settings.api_key}](const Inquiry& inquiry) {
+    return write(settings, inquiry.model, inquiry.context, inquiry.options);
   };
+  auto receive =
+      [model, protocol = std::move(protocol), send = send_options(options),
+       request = AdaptableRequest({model, context, options}, write)](AssistantEventSender& sender) mutable {
+        Reply reply(sender, model, protocol.api);
+        if (!request.written()) return reply.fail(request.written().error());
+        reply.hide_credentials_of(request.written()->headers);
+        auto response = request.send(send, sender.token());
+        if (!response && response.error().kind == ErrorKind::invalid)
+          return reply.fail({"failed to encode request: " + response.error().message});
+        if (!response) return reply.fail(response.error(), response.error().asked_wait);
+        reply.start();
+        SseReader events(*std::move(response), reply, sender.token());
+        protocol.read(reply, model, events);
+      };
   return start_assistant_event_stream("openai reply", options.cancel, std::move(receive));
 }
 

@@ -23,16 +23,15 @@ std::optional<http::Headers> make_headers(const HttpProviderSettings& settings, 
 void add_copilot_headers(http::ClientRequest& request, const Model& model, const ProviderContext& context,
                          const StreamOptions& options);
 
-struct Call {
-  /// Or the reason why there is none.
-  Result<http::ClientRequest> request;
+struct Protocol {
+  std::string_view api;
+  Result<http::ClientRequest> (*write)(const HttpProviderSettings& settings, const Model& model,
+                                       const ProviderContext& context, const StreamOptions& options);
   std::function<void(Reply& reply, const Model& model, SseReader& events)> read;
-  /// What to send when the service refuses that; nothing: to leave it there.
-  std::function<std::optional<http::ClientRequest>(const SendError& refusal)> change = nullptr;
 };
-/// Sends the request and has its accepted reply read.
-AssistantEventStream start_call(std::string_view api, const Model& model, const StreamOptions& options,
-                                Call call);
+/// Sends a request and has its accepted reply read.
+AssistantEventStream start_call(Protocol protocol, const HttpProviderSettings& settings, const Model& model,
+                                const ProviderContext& context, const StreamOptions& options);
 
 /// The members of a request's body. The model's own sampling parameters replace those of the same name, and
 /// the others follow at the end.

@@ -2,13 +2,11 @@
 
 #include <algorithm>
 #include <deque>
-#include <set>
 
 #include "ai/providers/history.h"
 #include "ai/providers/json_members.h"
 #include "ai/providers/openai/call.h"
 #include "ai/providers/openai/completions_request.h"
-#include "base/guarded.h"
 #include "base/ids.h"
 #include "base/json_scratch.h"
 #include "base/text.h"
@@ -231,53 +229,12 @@ void read_reply(Reply& reply, const Model& model, SseReader& events) {
   }
 }
 
-// The models that have refused pictures, by address and id, until the program ends.
-using ModelKeys = std::set<std::pair<std::string, std::string>>;
-Guarded<ModelKeys>& blind_models() {
-  static Guarded<ModelKeys> models;
-  return models;
-}
-
-bool holds_pictures_of_people(const ProviderContext& context) {
-  return std::ranges::any_of(context.messages, [](const SharedMessage& message) {
-    const auto* user = std::get_if<UserMessage>(&*message);
-    const auto* blocks = user ? std::get_if<std::vector<Content>>(&user->content) : nullptr;
-    return blocks && has_images(*blocks);
-  });
-}
-
-// Services say so in many ways, some as if they themselves had failed.
-bool may_mean_pictures(const SendError& refusal) {
-  if (refusal.status >= 500) return to_lower(refusal.message).contains("image");
-  return refusal.status >= 400 && !refusal.passing && refusal.status != 401 && refusal.status != 402;
-}
-
 }  // namespace
 
 AssistantEventStream stream_completions(const HttpProviderSettings& settings, const Model& model,
                                         const ProviderContext& context, const StreamOptions& options) {
-  // Whoever entered a model may not have said that it reads pictures. Only the service knows.
-  const bool unsure = !reads_images(model) && holds_pictures_of_people(context);
-  const std::pair key(model.base_url, model.id);
-  const bool blind =
-      unsure && blind_models().with([&](const ModelKeys& models) { return models.contains(key); });
-  Call call{.request = make_completions_request(settings, model, context, options,
-                                                blind ? UnreadPictures::noted : UnreadPictures::sent),
-            .read = read_reply};
-  if (unsure && !blind) {
-    const auto refused = std::make_shared<bool>(false);
-    call.change = [=](const SendError& refusal) -> std::optional<http::ClientRequest> {
-      if (!may_mean_pictures(refusal)) return std::nullopt;
-      auto request = make_completions_request(settings, model, context, options, UnreadPictures::noted);
-      *refused = request.has_value();
-      return request ? std::optional(*std::move(request)) : std::nullopt;
-    };
-    call.read = [=](Reply& reply, const Model& model, SseReader& events) {
-      if (*refused) blind_models().with([&](ModelKeys& models) { models.insert(key); });
-      read_reply(reply, model, events);
-    };
-  }
-  return start_call(model_api::openai_completions, model, options, std::move(call));
+  return start_call({model_api::openai_completions, make_completions_request, read_reply}, settings, model,
+                    context, options);
 }
 
 }  // namespace corvid::openai

@@ -25,12 +25,11 @@ std::string short_call_id(const std::string& id, Maker maker) {
 
 class MessagesWriter {
  public:
-  MessagesWriter(JsonWriter& json, const Model& model, UnreadPictures pictures)
+  MessagesWriter(JsonWriter& json, const Model& model)
       : json_(json),
         model_(model),
         compat_(compat_of<OpenaiCompletionsCompat>(model)),
-        maker_(maker_at(model.base_url)),
-        pictures_(pictures) {}
+        maker_(maker_at(model.base_url)) {}
 
   void write(const ProviderContext& context) {
     if (context.system_prompt && !context.system_prompt->empty())
@@ -84,11 +83,7 @@ class MessagesWriter {
     json_.object([&] {
       json_.member("role", "user");
       json_.array("content", [&] {
-        const auto& original = std::get<std::vector<Content>>(message.content);
-        std::vector<Content> replaced;
-        const auto& content = pictures_ == UnreadPictures::sent
-                                  ? original
-                                  : readable_content(model_, original, omitted_image, replaced);
+        const auto& content = std::get<std::vector<Content>>(message.content);
         for (const Content& block : content) {
           if (is_needless(block, content)) continue;
           if (const auto* text = std::get_if<TextContent>(&block)) write_text_part(text->text);
@@ -120,9 +115,9 @@ class MessagesWriter {
       if (own_reply_ && reply.reasoning_details && !reply_failed(reply))
         json_.member("reasoning_details", **reply.reasoning_details);
       if (compat_.requires_reasoning_content.value_or(false)) {
+        // An empty one counts as missing.
         const std::string thinking = join_thinking(reply.content);
-        json_.member("reasoning_content",
-                     thinking.empty() ? " " : thinking);  // an empty one counts as missing
+        json_.member("reasoning_content", thinking.empty() ? " " : thinking);
       }
     });
   }
@@ -207,7 +202,6 @@ class MessagesWriter {
   const Model& model_;
   const OpenaiCompletionsCompat& compat_;
   const Maker maker_;
-  const UnreadPictures pictures_;
   std::vector<const ImageContent*> result_images_;  // of the results since the last reply
   bool own_reply_ = false;                          // whether this model wrote the latest one
   bool after_result_ = false;
@@ -235,14 +229,13 @@ void write_thinking(BodyWriter& body, const Model& model, const StreamOptions& o
       body.add("reasoning_effort", *effort);
 }
 
-std::string write_body(const Model& model, const ProviderContext& context, const StreamOptions& options,
-                       UnreadPictures pictures) {
+std::string write_body(const Model& model, const ProviderContext& context, const StreamOptions& options) {
   const auto& compat = compat_of<OpenaiCompletionsCompat>(model);
   JsonWriter json;
   BodyWriter body(json, model.sampling_params);
   json.object([&] {
     body.add("model", model.id);
-    if (body.begin("messages")) json.array([&] { MessagesWriter(json, model, pictures).write(context); });
+    if (body.begin("messages")) json.array([&] { MessagesWriter(json, model).write(context); });
     body.add("stream", true);
     if (compat.supports_usage_in_streaming.value_or(true))
       body.add("stream_options", Json{{"include_usage", true}});
@@ -288,12 +281,12 @@ std::string completions_url(std::string_view base) {
 
 Result<http::ClientRequest> make_completions_request(const HttpProviderSettings& settings, const Model& model,
                                                      const ProviderContext& context,
-                                                     const StreamOptions& options, UnreadPictures pictures) {
+                                                     const StreamOptions& options) {
   auto headers = make_headers(settings, model, options);
   if (!headers) return fail("No API key for provider: {}", model.provider);
   http::ensure_user_agent_header(*headers);
   auto request = json_request(completions_url(model.base_url), *std::move(headers),
-                              write_body(model, context, options, pictures), options);
+                              write_body(model, context, options), options);
   add_copilot_headers(request, model, context, options);
   return request;
 }

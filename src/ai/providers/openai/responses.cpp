@@ -268,8 +268,8 @@ AssistantEventStream stream_responses(const HttpProviderSettings& settings, cons
                                                                          SseReader& events) {
     read_reply(reply, events, EventMapper(reply, model, text_tools));
   };
-  return start_call(model_api::openai_responses, model, options,
-                    {make_responses_request(settings, model, context, options), read});
+  return start_call({model_api::openai_responses, make_responses_request, read}, settings, model, context,
+                    options);
 }
 
 }  // namespace corvid::openai

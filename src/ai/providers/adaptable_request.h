@@ -1,0 +1,48 @@
+// Requests to services whose wishes nobody knows before they have refused something.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "ai/provider.h"
+#include "ai/providers/send.h"
+#include "http/client.h"
+
+namespace corvid {
+
+/// All that a request is written from.
+struct Inquiry {
+  Model model;
+  ProviderContext context;
+  StreamOptions options;
+};
+
+/// Something that a service may want, and tells by refusing a request without it.
+struct Wish;
+
+/// A request that is written anew when its refusal says what the service wants. What helped is remembered
+/// until the program ends.
+class AdaptableRequest {
+ public:
+  using Write = std::function<Result<http::ClientRequest>(const Inquiry&)>;
+
+  /// Writes it, the way its service is known to want it.
+  AdaptableRequest(Inquiry inquiry, Write write);
+
+  /// As it goes out, or the reason why it can't.
+  const Result<http::ClientRequest>& written() const { return written_; }
+
+  /// Sends what was written. Each wish leads to one more request at most.
+  Result<http::ClientResponse, SendError> send(const SendOptions& options, const CancelToken& cancel);
+
+ private:
+  const Wish* grant_wish(const SendError& refusal);
+  void remember_wishes() const;
+
+  Inquiry inquiry_;
+  Write write_;
+  Result<http::ClientRequest> written_;
+  std::vector<const Wish*> granted_;  // since it was first refused
+};
+
+}  // namespace corvid
