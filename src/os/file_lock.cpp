@@ -53,9 +53,9 @@ bool take_over_if_stale(const std::string& lock_path) {
          ::mkdir(lock_path.c_str(), 0777) == 0;
 }
 
-Result<> make_lock(const std::string& lock_path, const std::string& path, std::chrono::milliseconds timeout,
-                   const CancelToken& cancel) {
-  const auto deadline = std::chrono::steady_clock::now() + timeout;
+Result<> make_lock(const std::string& lock_path, const std::string& path,
+                   std::chrono::steady_clock::time_point deadline, const CancelToken& cancel) {
+  (void)create_folders(parent_path(lock_path));  // the next step reports what is wrong
   for (auto pause = 2ms;; pause = std::min(2 * pause, 40ms)) {
     if (::mkdir(system_path(lock_path), 0777) == 0) return {};
     const Error error = system_error();
@@ -84,19 +84,31 @@ struct FileLockGuard::Lock {
   }
 };
 
-FileLockGuard::FileLockGuard(std::unique_ptr<Lock> lock) : lock_(std::move(lock)) {}
+FileLockGuard::FileLockGuard() = default;
 FileLockGuard::FileLockGuard(FileLockGuard&&) noexcept = default;
 FileLockGuard::~FileLockGuard() = default;
 
 Result<FileLockGuard> acquire_file_lock(const std::string& path, const FileLockOptions& options,
                                         const CancelToken& cancel) {
-  const std::string lock_path = (options.follow_links ? absolute_normalized_path(path) : path) + ".lock";
-  if (std::ranges::count(held_file_locks, lock_path) > 0) return FileLockGuard(nullptr);
-  (void)create_folders(parent_path(lock_path));  // the next step reports what is wrong
-  TRY(make_lock(lock_path, path, options.timeout, cancel));
-  held_file_locks.push_back(lock_path);
-  return FileLockGuard(
-      std::make_unique<FileLockGuard::Lock>(lock_path, made_at(lock_path).value_or(now_ms())));
+  const auto deadline = std::chrono::steady_clock::now() + options.timeout;
+  FileLockGuard guard;
+  const auto lock = [&](const std::string& file) -> Result<> {
+    const std::string lock_path = file + ".lock";
+    if (std::ranges::count(held_file_locks, lock_path) > 0) return {};
+    TRY(make_lock(lock_path, path, deadline, cancel));
+    held_file_locks.push_back(lock_path);
+    guard.locks_.push_back(
+        std::make_unique<FileLockGuard::Lock>(lock_path, made_at(lock_path).value_or(now_ms())));
+    return {};
+  };
+  const std::string name = absolute_path_of_name(path), target = absolute_normalized_path(path);
+  TRY(lock(name));
+  if (target == name) return guard;
+  // A file can be written where its folder takes nothing new, and so no lock of anybody.
+  if (const auto locked = lock(target);
+      !locked && (locked.error().kind == ErrorKind::busy || cancel.cancelled()))
+    return std::unexpected(locked.error());
+  return guard;
 }
 
 }  // namespace corvid

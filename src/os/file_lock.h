@@ -2,11 +2,14 @@
 //
 // The lock of `settings.json` is the folder `settings.json.lock` beside it: whoever makes it holds
 // it. One that is older than 10 seconds was left behind, and the next who waits takes it over.
+// Where `settings.json` is a link, some programs lock the link and others the file that it leads to.
+// So we hold both.
 #pragma once
 
 #include <chrono>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "base/cancel.h"
 #include "base/result.h"
@@ -14,7 +17,6 @@
 namespace corvid {
 
 struct FileLockOptions {
-  bool follow_links = false;  // lock beside the file that links lead to
   std::chrono::milliseconds timeout{2000};
 };
 
@@ -26,10 +28,10 @@ class FileLockGuard {
 
  private:
   struct Lock;
-  explicit FileLockGuard(std::unique_ptr<Lock> lock);
+  FileLockGuard();
   friend Result<FileLockGuard> acquire_file_lock(const std::string& path, const FileLockOptions& options,
                                                  const CancelToken& cancel);
-  std::unique_ptr<Lock> lock_;  // nothing when the thread held the lock already
+  std::vector<std::unique_ptr<Lock>> locks_;  // without those that the thread held already
 };
 
 /// Waits for the lock of a file, which need not exist yet. A thread that holds the lock gets it

@@ -98,11 +98,23 @@ TEST(FileLock, AThreadMayTakeItsLockAgain) {
   {
     const auto outer = acquire_file_lock(path).value();
     {
-      const auto inner = acquire_file_lock(link, {.follow_links = true}).value();
+      const auto inner = acquire_file_lock(link).value();
     }
     EXPECT_TRUE(exists(path + ".lock"));
   }
   EXPECT_FALSE(exists(path + ".lock"));
+}
+
+TEST(FileLock, OfALinkWaitsForThoseWhoLockTheLinkOrItsFile) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "made/file", link = folder / "link";
+  folder.link("made/file", "link");
+  for (const std::string& locked : {path, link}) {
+    leave_lock(locked, 0s);
+    EXPECT_EQ(acquire_file_lock(link, {.timeout = 5ms}).error().kind, ErrorKind::busy) << locked;
+    ASSERT_TRUE(remove_folder(locked + ".lock"));
+    EXPECT_TRUE(acquire_file_lock(link, {.timeout = 5ms})) << locked;
+  }
 }
 
 }  // namespace

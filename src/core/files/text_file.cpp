@@ -60,7 +60,7 @@ Result<std::optional<FileLockGuard>> lock_unless_taken_by_a_file(const std::stri
                                                                  const CancelToken& cancel) {
   const auto entry = link_info(absolute_normalized_path(path) + ".lock");
   if (entry && entry->kind != FileKind::folder) return std::nullopt;
-  return std::optional(TRY(acquire_file_lock(path, {.follow_links = true}, cancel)));
+  return std::optional(TRY(acquire_file_lock(path, {}, cancel)));
 }
 
 // As it is stored: with the mark and the line ends of what was there.
