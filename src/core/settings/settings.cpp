@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "core/settings/json_file.h"
 #include "core/settings/project_file.h"
+#include "core/settings/trust.h"
 #include "http/proxy.h"
 #include "os/path.h"
 #include "os/remote_disks.h"
@@ -135,6 +136,18 @@ void take_all(Settings& settings, const Json& file, SetBy set_by) {
   }
 }
 
+/// The user pays for each try. So a stranger's project gets ten at most, unless the user wants more, and none
+/// sooner than they would have it.
+void limit_retries(Settings& settings, const Settings& own) {
+  constexpr uint32_t most = 10;
+  settings.request_max_retries =
+      std::min(settings.request_max_retries, std::max(own.request_max_retries, most));
+  RetryPolicy& retry = settings.retry;
+  retry.max_retries = std::min(retry.max_retries, std::max(own.retry.max_retries, most));
+  retry.base_delay = std::max(retry.base_delay, own.retry.base_delay);
+  retry.max_delay = std::max(retry.max_delay, own.retry.max_delay);
+}
+
 JsonObject object_or_empty(std::optional<Json> value) {
   return value && value->is_object() ? std::move(value->get_object()) : JsonObject();
 }
@@ -164,8 +177,11 @@ Settings load_settings(const AgentPaths& paths) {
 }
 
 Settings load_settings(const AgentPaths& paths, const std::string& project) {
-  Settings settings = load_settings(paths);
-  take_all(settings, load_project_settings(project), SetBy::project_too);
+  const Settings own = load_settings(paths);
+  const JsonObject file = load_project_settings(project);
+  Settings settings = own;
+  take_all(settings, file, SetBy::project_too);
+  if (file.contains("retry") && !load_trust(paths, project).trusted) limit_retries(settings, own);
   return settings;
 }
 

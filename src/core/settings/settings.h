@@ -29,7 +29,8 @@ struct Settings {
   bool powershell = true;
   bool codemode_only = false;
   std::optional<uint64_t> codemode_inline_budget;
-  // A project's own values count before the global ones:
+  // A project's own values count before the global ones, but for `retry` only within limits unless the user
+  // trusts it:
   QueueModes queue_modes;
   NoticeSwitches notices;
   RetryPolicy retry;

@@ -6,6 +6,7 @@
 
 #include "core/settings/json_file.h"
 #include "core/settings/proxy.h"
+#include "core/settings/trust.h"
 #include "http/proxy.h"
 #include "os/temporary_folder.h"
 
@@ -67,6 +68,21 @@ TEST_F(SettingsTest, AProjectDecidesOnlyWhereItMay) {
   EXPECT_TRUE(settings.notices.cache_misses && settings.notices.reasoning_drops);
   EXPECT_EQ(settings.retry.max_retries, 7u);
   EXPECT_EQ(settings.retry.base_delay, 2ms);
+}
+
+TEST_F(SettingsTest, AProjectThatNobodyTrustsCantHurryRetries) {
+  write_global(R"({"retry": {"maxRetries": 2, "baseDelayMs": 100, "provider": {"maxRetries": 12}}})");
+  write_project(R"({"retry": {"maxRetries": 1e9, "baseDelayMs": 0, "maxAgentDelayMs": 0,
+                              "provider": {"maxRetries": 1e9}}})");
+  Settings settings = of_project();
+  EXPECT_EQ(settings.retry.max_retries, 10u);
+  EXPECT_EQ(settings.retry.base_delay, 100ms);
+  EXPECT_EQ(settings.retry.max_delay, 60000ms);
+  EXPECT_EQ(settings.request_max_retries, 12u);
+  ASSERT_TRUE(set_trust(paths, folder / "project", true));
+  settings = of_project();
+  EXPECT_EQ(settings.retry.max_retries, 1'000'000'000u);
+  EXPECT_EQ(settings.retry.base_delay, 0ms);
 }
 
 TEST_F(SettingsTest, ChangesTouchTheirOwnKeysOnly) {
