@@ -30,6 +30,7 @@ struct Services {
       ++renewals;
       return {.steps = {renewal, R"({"access_token": "secret-new", "expires_in": 3600})"}};
     }
+    if (target == "/v1/oauth/token" && request.body.contains("wrong-code")) return {.status = 400};
     if (target == "/v1/oauth/token")  // a token that has run out when it comes
       return json(R"({"access_token": "secret-old", "refresh_token": "secret-refresh", "expires_in": 60})");
     if (target == "/login/device/code")
@@ -120,6 +121,20 @@ TEST_F(SignInTest, OutlastsTheConnectionOfItsPageAndItsFirstToken) {
               testing::AllOf(HasSubstr("secret-new"), HasSubstr("secret-refresh")));
   for (const Json& event : page.events()) told += write_json(event);
   EXPECT_THAT(told + program.output() + program.get("/api/auth/providers").body, Not(HasSubstr("secret")));
+}
+
+TEST_F(SignInTest, BeginsAnewWhileAnotherPageShowsThatOneHasFailed) {
+  const Program program(services.program(folder / "agent"));
+  StreamClient first(program), second(program);
+  const auto token_for = [](StreamClient& page) {
+    page.subscribe("auth:anthropic");
+    const Json event = page.events().empty() ? page.event("auth") : page.events().front().at("data");
+    return event.at("token");
+  };
+  const Json token = token_for(first);
+  program.post("/api/auth/login/anthropic", {{"token", token}, {"code", "wrong-code"}});
+  first.event("error");
+  EXPECT_NE(token_for(second), token);
 }
 
 TEST_F(SignInTest, WithACodeThatIsTypedElsewhere) {

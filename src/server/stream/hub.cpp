@@ -94,8 +94,9 @@ Result<StreamHub::SharedChannel, SubscribeError> StreamHub::open(AppState& state
     forget(channel);
   } else if (channel) {
     const bool is_over = kind->resume == ResumeMode::all && channel->source_over() && !returns;
-    if (!is_over || !channel->subscribers().empty()) return channel;
+    if (!is_over) return channel;
     remove_unused(channel);
+    forget(channel);  // whoever still looks at its end keeps that
   }
   auto source = kind->open(state, id);
   if (!source) return std::unexpected(std::move(source).error());
