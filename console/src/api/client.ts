@@ -543,6 +543,8 @@ export const api = {
   providers: () => request<{
       providers: Account[];
       apiKeyProviders: KeyProvider[];
+      /** By id. */
+      providerNames: Record<string, string>;
       /** By provider: a variable for corvid, or the program "nimbo". */
       missingForSignIn: Record<string, string>;
     }>('GET', '/api/auth/providers?missingForSignIn=1'),

@@ -43,7 +43,8 @@ void give_settings(ModelMap& models, std::string_view provider, const ProviderSe
     const ModelDef& old = *entry->second;
     const bool new_api = settings.api && old.api != *settings.api;
     const bool new_key = settings.api_key && !old.api_key;
-    const bool new_address = settings.base_url && old.base_url.empty();
+    const bool new_address =
+        settings.base_url && !settings.base_url->empty() && old.base_url != *settings.base_url;
     if (!new_api && !new_key && !new_address) return;
     auto changed = std::make_shared<ModelDef>(old);
     if (new_api) changed->api = *settings.api;
@@ -75,6 +76,11 @@ JsonObject load_provider_entries(const AgentPaths& paths) {
   if (!file || !file->is_object()) return {};
   Json* providers = file->get_object().if_contains("providers");
   return providers && providers->is_object() ? std::move(providers->get_object()) : JsonObject();
+}
+
+bool has_own_address(const JsonObject& provider_entries, std::string_view provider) {
+  const Json* entry = provider_entries.if_contains(provider);
+  return entry && !string_member(*entry, "baseUrl").value_or("").empty();
 }
 
 void apply_custom_models(ModelMap& models, const JsonObject& provider_entries) {

@@ -9,6 +9,10 @@ namespace corvid {
 /// Provider ids with what is configured for each; empty when the file is missing or damaged.
 JsonObject load_provider_entries(const AgentPaths& paths);
 
+/// Whether the user says where a provider is reached. All its models are reached there then, and its key goes
+/// nowhere else; what others know of a provider of that name says nothing of this one.
+bool has_own_address(const JsonObject& provider_entries, std::string_view provider);
+
 /// Adds the models of the entries, and gives all models of these providers their settings.
 void apply_custom_models(ModelMap& models, const JsonObject& provider_entries);
 

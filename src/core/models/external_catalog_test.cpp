@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "core/models/catalog_search.h"
+#include "core/models/custom_providers.h"
 #include "core/models/stored_lists.h"
+#include "os/file.h"
 #include "os/temporary_folder.h"
 
 namespace corvid {
@@ -82,6 +84,36 @@ TEST(ExternalCatalog, LeavesKnownProvidersWithinReach) {
   EXPECT_EQ(anthropic->api, "anthropic-messages");
   EXPECT_EQ(anthropic->base_url, "https://api.anthropic.com");
   EXPECT_EQ(resolve_model_reference(paths, "groq", "n")->base_url, "https://api.groq.com/openai/v1");
+}
+
+TEST(ExternalCatalog, KnowsNothingOfAServerOfOnesOwn) {
+  const TemporaryFolder folder;
+  const AgentPaths paths{.agent_dir = folder.path()};
+  const auto import = [&] {
+    return store_imported_models(
+        paths, import_catalog_models(parse_json(R"({"lab": {"models": {"public": {}}}})").value()));
+  };
+  const auto offers = [&](std::string_view id) {
+    return resolve_model_reference(paths, "lab", id) != nullptr;
+  };
+  const auto write_providers = [&](std::string_view providers) {
+    const JsonObject earlier = load_provider_entries(paths);
+    ASSERT_TRUE(write_file(models_json_path(paths), fmt::format(R"({{"providers": {}}})", providers)));
+    ASSERT_TRUE(forget_outdated_lists(paths, earlier));
+  };
+  EXPECT_TRUE(import().value());
+  EXPECT_TRUE(offers("public"));
+  write_providers(R"({"lab": {"baseUrl": "http://one"}})");
+  EXPECT_FALSE(offers("public"));
+  EXPECT_FALSE(import().value());
+  EXPECT_FALSE(offers("public"));
+
+  ASSERT_TRUE(store_discovered_models(paths, "lab", provider_address(paths, "lab"), {{"found"}}));
+  write_providers(R"({"lab": {"baseUrl": "http://moved"}})");
+  EXPECT_TRUE(offers("found"));
+  write_providers("{}");
+  write_providers(R"({"lab": {"baseUrl": "http://other"}})");
+  EXPECT_FALSE(offers("found"));
 }
 
 TEST(ModelListing, NewModelsAreReachedLikeTheirRelatives) {

@@ -180,7 +180,7 @@ const UsageSource* find_source(std::string_view provider) {
 std::string host_address(const AgentPaths& paths, std::string_view provider) {
   std::string address = provider_address(paths, provider).base_url;
   // The catalogue has no models of this plan, which the same host serves.
-  if (address.empty() && provider == "opencode-go") address = provider_address(paths, "opencode").base_url;
+  if (address.empty() && provider == "opencode-go") address = "https://opencode.ai";
   const size_t host = address.find("://");
   return host == std::string::npos ? "" : address.substr(0, address.find('/', host + 3));
 }

@@ -244,6 +244,7 @@ ProviderConnection provider_address(const AgentPaths& paths, std::string_view pr
     address.api = model->second->api;
     address.base_url = resolve_base_url(model->second->base_url);
   });
+  if (base_url && address.base_url.empty()) address.base_url = resolve_base_url(*base_url);
   return address;
 }
 

@@ -92,6 +92,14 @@ TEST_F(RegistryTest, TellsWhatOurAgentCanAskAndWithWhichItBegins) {
       {R"({"openai": {"type": "oauth", "access": "t"}})", R"({"openai": {"models": [{"id": "o3"}]}})", "{}",
        R"({"isOpen":true,"beginsWith":{"provider":"openai","modelId":"o3"}})",
        R"({"providers": {"openai": {"baseUrl": "http://h"}}})"},
+      // A service that speaks one of our protocols beside its own is no word for what a gateway does.
+      {R"({"mistral": {}})", R"({"mistral": {"models": [{"id": "m", "api": "mistral-conversations"}]}})",
+       "{}", R"({"isOpen":true,"beginsWith":{"provider":"mistral","modelId":"m"}})"},
+      {R"({"mistral": {}})", R"({"mistral": {"models": [{"id": "m", "api": "mistral-conversations"}]}})",
+       "{}",
+       R"({"outOfReach":{"mistral:m":"protocol"},"isOpen":true,)"
+       R"("beginsWith":{"provider":"mistral","modelId":"m"}})",
+       R"({"providers": {"mistral": {"baseUrl": "http://h"}}})"},
       {R"({"azure": {}, "google": {}, "xai": {}})",
        R"({"azure": {"models": [{"id": "gpt-5"}]}, "google": {"models": [{"id": "a"}]},
            "xai": {"models": [{"id": "grok-2"}, {"id": "grok-4.8"}]}})",
@@ -111,6 +119,21 @@ TEST_F(RegistryTest, TellsWhatOurAgentCanAskAndWithWhichItBegins) {
     write("settings.json", row.settings);
     write("models.json", row.addresses);
     EXPECT_EQ(write_json(to_json(load_model_stores(paths).enabled.own_agent)), row.own_agent) << row.models;
+  }
+}
+
+TEST_F(RegistryTest, AsksAllModelsOfAProviderWhereTheUserSays) {
+  write("models.json", R"({"providers": {"anthropic": {"baseUrl": "http://gateway"},
+      "mistral": {"baseUrl": "http://mine", "api": "openai-completions", "models": [{"id": "m"}]},
+      "minimax": {"baseUrl": ""}}})");
+  for (const char* lists : {"{}", R"({"anthropic": {"models": [{"id": "new", "baseUrl": "http://old"}]}})"}) {
+    write("models-store.json", lists);
+    std::map<std::string, std::set<std::string>> addresses;
+    for (const auto& [key, model] : load_available_models(paths))
+      addresses[model->provider].insert(model->base_url);
+    EXPECT_THAT(addresses["anthropic"], ElementsAre("http://gateway")) << lists;
+    EXPECT_THAT(addresses["mistral"], ElementsAre("http://mine"));
+    EXPECT_THAT(addresses["minimax"], ElementsAre("https://api.minimax.io/anthropic"));
   }
 }
 

@@ -182,11 +182,9 @@ void apply_stored_lists(ModelMap& models, const JsonObject& lists, const JsonObj
     const Json* entries = find_member(list, "models");
     if (!entries || !entries->is_array()) continue;
     for_each_model_of(models, provider, [&](auto model) { models.erase(model); });
-    const Json* own = provider_entries.if_contains(provider);
-    const bool has_own_address = own && !string_member(*own, "baseUrl").value_or("").empty();
+    const bool is_own = has_own_address(provider_entries, provider);
     for (const Json& entry : entries->get_array())
-      if (auto definition = read_entry(provider, entry, has_own_address))
-        put_model(models, *std::move(definition));
+      if (auto definition = read_entry(provider, entry, is_own)) put_model(models, *std::move(definition));
   }
 }
 
@@ -229,6 +227,19 @@ Result<bool> store_discovered_models(const AgentPaths& paths, const std::string&
   return changed;
 }
 
+Result<> forget_outdated_lists(const AgentPaths& paths, const JsonObject& earlier_entries) {
+  const JsonObject entries = load_provider_entries(paths);
+  TRY(change_json_file(models_store_json_path(paths), [&](JsonObject& lists) -> Result<> {
+    std::vector<std::string> outdated;
+    for (const auto& [provider, list] : lists)
+      if (has_own_address(earlier_entries, provider) != has_own_address(entries, provider))
+        outdated.emplace_back(provider);
+    for (const std::string& provider : outdated) lists.erase(provider);
+    return {};
+  }));
+  return {};
+}
+
 CatalogModels conversation_models_of(const CatalogModels& models, std::string_view provider) {
   CatalogModels own;
   std::ranges::copy_if(models, std::back_inserter(own), [&](const CatalogModel& model) {
@@ -238,8 +249,11 @@ CatalogModels conversation_models_of(const CatalogModels& models, std::string_vi
 }
 
 Result<bool> store_imported_models(const AgentPaths& paths, const CatalogModels& imported) {
+  const JsonObject provider_entries = load_provider_entries(paths);
   std::map<std::string, JsonArray> by_provider;
-  for (const CatalogModel& model : imported) by_provider[model.provider].push_back(describe(model));
+  for (const CatalogModel& model : imported)
+    if (!has_own_address(provider_entries, model.provider))
+      by_provider[model.provider].push_back(describe(model));
   bool changed = false;
   TRY(change_json_file(models_store_json_path(paths), [&](JsonObject& lists) -> Result<> {
     const auto before = fingerprint(lists);

@@ -28,10 +28,14 @@ Result<bool> store_discovered_models(const AgentPaths& paths, const std::string&
                                      const ProviderConnection& connection,
                                      const std::vector<DiscoveredModel>& discovered);
 
+/// Forgets the lists of all providers that models.json now gives an address of their own, or no longer does:
+/// they tell what there is elsewhere. `earlier_entries` are those from before the change.
+Result<> forget_outdated_lists(const AgentPaths& paths, const JsonObject& earlier_entries);
+
 /// The provider's models that can hold a conversation.
 CatalogModels conversation_models_of(const CatalogModels& models, std::string_view provider);
-/// Takes over the external catalogue's lists. Known providers are still reached as before. Answers
-/// whether any model came, went or changed its name.
+/// Takes over the external catalogue's lists, but for providers with an address of the user's own. Known
+/// ones are still reached as before. Answers whether any model came, went or changed its name.
 Result<bool> store_imported_models(const AgentPaths& paths, const CatalogModels& imported);
 
 }  // namespace corvid

@@ -269,13 +269,14 @@ http::Response refresh_models(AppState& state, http::Request& request) {
     }
     provider_failure = refreshed.error().message;
   }
+  const bool only = body.only && !provider.empty();
+  if (only && has_own_address(load_provider_entries(state.paths), provider)) return refuse("runtime");
   const auto models = state.external_catalog.fetch(request.gone);
   if (!models) {
     log_warn("corvid::routes::models", "model catalog refresh failed",
              {{"error", models.error().message}, {"provider", provider_failure}});
     return refuse("runtime");
   }
-  const bool only = body.only && !provider.empty();
   const CatalogModels own = only ? conversation_models_of(**models, provider) : CatalogModels();
   if (only && own.empty()) return refuse("unknown-provider");
   const auto changed = store_imported_models(state.paths, only ? own : **models);
@@ -302,11 +303,14 @@ http::Response put_models_config(AppState& state, http::Request& request) {
       if (string_member(entry, "api") == "oauth" && !string_member(entry, "baseUrl"))
         return json_error_response(
             400, fmt::format("Provider {} uses oauth but has no Base URL", std::string_view(provider)));
+  const JsonObject earlier = load_provider_entries(state.paths);
   const auto changed = change_json_file(models_json_path(state.paths), [&](JsonObject& document) -> Result<> {
     document = body.get_object();
     return {};
   });
   if (!changed) return internal_error_response(changed.error());
+  if (const auto forgotten = forget_outdated_lists(state.paths, earlier); !forgotten)
+    log_warn("corvid::routes::models", "old lists of models stay", {{"error", forgotten.error().message}});
   state.model_lists.invalidate();
   return json_response({{"success", true}});
 }
