@@ -91,4 +91,9 @@ void await_search_path(const CancelToken& cancel) {
                                  [] { return !learned().asked; });
 }
 
+bool is_search_path_whole() {
+  const std::lock_guard lock(learned().mutex);
+  return !learned().asked;
+}
+
 }  // namespace corvid

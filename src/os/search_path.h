@@ -17,5 +17,7 @@ void learn_search_path(const std::string& shell, TaskGroup& tasks);
 /// For whoever starts what people have installed for themselves: returns once the shell has answered, or has
 /// had time for it.
 void await_search_path(const CancelToken& cancel = CancelToken::none());
+/// Whether the shell has nothing more to add: what isn't found until then may be found later.
+bool is_search_path_whole();
 
 }  // namespace corvid

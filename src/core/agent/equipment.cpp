@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/settings/tools.h"
+#include "os/search_path.h"
 #include "tools/builtin_tool.h"
 
 namespace corvid {
@@ -99,14 +100,34 @@ Names Equipment::usual_tools() const {
 
 void Equipment::choose(std::optional<Names> names, const CancelToken& cancel) {
   Names usual = usual_tools();
-  SystemPromptOptions options = session_.options.prompt;
-  options.readable = &session_.workspace_roots;
-  std::string prompt =
-      sources_.system_prompt(session_.paths, session_.place.cwd, names ? *names : usual, options, cancel);
+  const bool is_early = !is_search_path_whole();
+  std::string prompt = build_prompt(names ? *names : usual, cancel);
   state_.with([&](State& state) {
     state.chosen = std::move(names);
     state.usual = std::move(usual);
     state.system_prompt = std::move(prompt);
+    state.prompt_is_early = is_early;
+  });
+}
+
+std::string Equipment::build_prompt(const Names& tools, const CancelToken& cancel) const {
+  SystemPromptOptions options = session_.options.prompt;
+  options.readable = &session_.workspace_roots;
+  return sources_.system_prompt(session_.paths, session_.place.cwd, tools, options, cancel);
+}
+
+bool Equipment::complete_prompt(const CancelToken& cancel) {
+  if (!state_.with([](const State& state) { return state.prompt_is_early; })) return false;
+  await_search_path(cancel);
+  const bool is_early = !is_search_path_whole();
+  const auto [chosen, usual] =
+      state_.with([](const State& state) { return std::pair(state.chosen, state.usual); });
+  std::string prompt = build_prompt(chosen ? *chosen : usual, cancel);
+  return state_.with([&](State& state) {
+    if (state.chosen != chosen) return false;  // and has a prompt of its own
+    state.system_prompt = std::move(prompt);
+    state.prompt_is_early = is_early;
+    return true;
   });
 }
 

@@ -66,6 +66,10 @@ class Equipment {
   /// Ends what the tools that take a while have started. Whoever needs them gets them anew.
   void end_late_tools();
 
+  /// Before each run: an agent that was opened before the search path was whole lacks the engine's
+  /// documentation in its prompt. False when there was nothing new.
+  bool complete_prompt(const CancelToken& cancel);
+
   /// Enters tools and system prompt as they are now.
   void apply_to(HarnessSettings& settings) const;
 
@@ -83,7 +87,9 @@ class Equipment {
     std::optional<Names> chosen;
     Names usual;
     std::string system_prompt;
+    bool prompt_is_early = false;  // see complete_prompt
   };
+  std::string build_prompt(const Names& tools, const CancelToken& cancel) const;
 
   static Names active_tools(const State& state);
 

@@ -130,8 +130,10 @@ void NativeBackend::take_up_settings(const CancelToken& cancel) {
   harness_->set_queue_modes(user.queue_modes);
   const Model old = harness_->settings().value_or(HarnessSettings()).model;
   const auto model = find_model(around_.paths, old.provider, old.id);
+  const bool has_new_prompt = equipment_->complete_prompt(cancel);
   (void)harness_->change_settings([&](HarnessSettings& settings) {
     apply_settings(user, settings);
+    if (has_new_prompt) equipment_->apply_to(settings);
     // Nobody has chosen another one meanwhile.
     if (model && settings.model.provider == old.provider && settings.model.id == old.id)
       settings.model = *model;

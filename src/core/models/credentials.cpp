@@ -16,6 +16,7 @@
 #include "os/file.h"
 #include "os/path.h"
 #include "os/process.h"
+#include "os/search_path.h"
 
 namespace corvid {
 namespace {
@@ -54,11 +55,13 @@ Key key_of_command(const std::string& command, const CancelToken& cancel) {
   if (!turn) return std::nullopt;
   const auto before = known.with([&](const auto& keys) {
     const auto key = keys.find(command);
-    return key == keys.end() ? std::nullopt : std::optional(key->second);
+    return key == keys.end() ? std::nullopt : std::optional<Key>(key->second);
   });
   if (before) return *before;
+  await_search_path(cancel);
+  const bool finds_all = is_search_path_whole();
   Key key = run_key_command(command, cancel);
-  if (key || !cancel.cancelled()) known.with([&](auto& keys) { keys[command] = key; });
+  if (key || (finds_all && !cancel.cancelled())) known.with([&](auto& keys) { keys[command] = key; });
   return key;
 }
 

@@ -46,6 +46,9 @@ TEST(ApiKey, RunsACommandOnce) {
   const std::string command = fmt::format("!echo x >> {0}; wc -l < {0}", folder / "runs");
   EXPECT_EQ(resolve(command), "1");
   EXPECT_EQ(resolve(command), "1");
+  const std::string failing = fmt::format("!test -e {0} && echo key; touch {0}", folder / "ran");
+  EXPECT_EQ(resolve(failing), std::nullopt);
+  EXPECT_EQ(resolve(failing), std::nullopt);
 }
 
 TEST(ApiKey, ACancelledCommandIsAskedAgain) {

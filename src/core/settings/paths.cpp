@@ -4,6 +4,7 @@
 
 #include "os/file.h"
 #include "os/path.h"
+#include "os/search_path.h"
 
 namespace corvid {
 namespace {
@@ -54,6 +55,7 @@ std::string session_state_json_path(const AgentPaths& paths) {
 }
 
 std::optional<std::string> engine_package_dir() {
+  if (!is_search_path_whole()) return find_engine_package_dir();
   static const auto folder = find_engine_package_dir();
   return folder;
 }

@@ -29,7 +29,8 @@ std::string settings_json_path(const AgentPaths& paths);
 std::string models_json_path(const AgentPaths& paths);
 std::string session_state_json_path(const AgentPaths& paths);
 
-/// The folder of the external engine's package, which holds its documentation. Looked up once.
+/// The folder of the external engine's package, which holds its documentation. Looked up once, as soon as the
+/// search path is whole.
 std::optional<std::string> engine_package_dir();
 
 }  // namespace corvid
