@@ -15,12 +15,20 @@ Guarded<std::optional<std::string>>& process_proxy() {
   return *proxy;
 }
 
-/// The first of these variables that holds something. Reading them is safe in any thread: the
-/// environment never changes once there are several.
-std::string first_variable(std::initializer_list<const char*> names) {
-  for (const char* name : names)
-    if (const char* value = std::getenv(name); value && *value) return value;
-  return "";
+/// The first of these variables that holds something, else one that is set all the same. Reading them is safe
+/// in any thread: the environment never changes once there are several.
+const char* find_variable(std::initializer_list<const char*> names) {
+  const char* empty = nullptr;
+  for (const char* name : names) {
+    const char* value = std::getenv(name);
+    if (value && *value) return name;
+    if (value && !empty) empty = name;
+  }
+  return empty;
+}
+
+std::string value_of(const char* variable) {
+  return variable ? std::getenv(variable) : "";
 }
 
 /// One on another machine can't reach this one, and would only learn the keys. One on this machine may want
@@ -70,16 +78,19 @@ bool has_env_proxy() {
   return std::ranges::any_of(names, [](const char* name) { return std::getenv(name) != nullptr; });
 }
 
+const char* env_proxy_variable(std::string_view scheme) {
+  if (scheme == "https") return find_variable({"https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"});
+  return find_variable({"http_proxy", "HTTP_PROXY", "all_proxy", "ALL_PROXY"});
+}
+
 ProxyChoice choose_proxy(const Url& url) {
-  ProxyChoice choice{.exceptions = first_variable({"no_proxy", "NO_PROXY"})};
+  ProxyChoice choice{.exceptions = value_of(find_variable({"no_proxy", "NO_PROXY"}))};
   if (!has_env_proxy())
     choice.address = configured_proxy(url);
   else if (is_loopback(url))
     return {};
-  else if (url.scheme == "https")
-    choice.address = first_variable({"https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"});
   else
-    choice.address = first_variable({"http_proxy", "HTTP_PROXY", "all_proxy", "ALL_PROXY"});
+    choice.address = value_of(env_proxy_variable(url.scheme));
   return choice;
 }
 

@@ -21,6 +21,8 @@ void set_process_http_proxy(std::optional<std::string> proxy);
 
 /// Whether an environment variable such as `https_proxy` is set; the configured proxy then rests.
 bool has_env_proxy();
+/// The variable that says which proxy requests of this scheme take, or that they take none; null without one.
+const char* env_proxy_variable(std::string_view scheme);
 
 /// The proxy for a request to that URL that starts now; empty: none. This machine itself is reached without
 /// one, unless the configured proxy runs here, too.

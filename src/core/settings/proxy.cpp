@@ -1,6 +1,5 @@
 #include "core/settings/proxy.h"
 
-#include <cstdlib>
 #include <mutex>
 
 #include "http/proxy.h"
@@ -28,10 +27,9 @@ std::optional<std::string> display_address(const std::string& proxy) {
   return url->scheme + "://" + url->address();
 }
 
-std::string proxy_source(const char* lower_case, const char* upper_case, bool enabled) {
-  for (const char* variable : {lower_case, upper_case})
-    if (std::getenv(variable)) return variable;
-  return enabled ? "settings" : "direct";
+std::string proxy_source(std::string_view scheme, bool enabled) {
+  if (const char* variable = http::env_proxy_variable(scheme)) return variable;
+  return enabled && !http::has_env_proxy() ? "settings" : "direct";
 }
 
 }  // namespace
@@ -41,8 +39,8 @@ ProxyStatus proxy_status(const AgentPaths& paths) {
   return {
       .enabled = proxy.has_value(),
       .display_address = proxy ? display_address(*proxy) : std::nullopt,
-      .sources = {.http = proxy_source("http_proxy", "HTTP_PROXY", proxy.has_value()),
-                  .https = proxy_source("https_proxy", "HTTPS_PROXY", proxy.has_value())},
+      .sources = {.http = proxy_source("http", proxy.has_value()),
+                  .https = proxy_source("https", proxy.has_value())},
   };
 }
 

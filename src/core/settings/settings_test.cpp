@@ -137,7 +137,7 @@ TEST_F(SettingsTest, AProxyIsInForceOnceItIsStored) {
   ::setenv("HTTPS_PROXY", "", 1);
   EXPECT_EQ(write_json(to_json(set_http_proxy(paths, " socks://me:secret@host:1080 ").value())),
             R"({"enabled":true,"displayAddress":"socks5://host:1080",)"
-            R"("sources":{"http":"settings","https":"HTTPS_PROXY"}})");
+            R"("sources":{"http":"direct","https":"HTTPS_PROXY"}})");
   ::unsetenv("HTTPS_PROXY");
   EXPECT_EQ(http::get_process_http_proxy(), "socks5://me:secret@host:1080");
   EXPECT_EQ(set_http_proxy(paths, "http://host/path").error().message, "Invalid proxy URL");
