@@ -101,13 +101,17 @@ Result<FileLockGuard> acquire_file_lock(const std::string& path, const FileLockO
         std::make_unique<FileLockGuard::Lock>(lock_path, made_at(lock_path).value_or(now_ms())));
     return {};
   };
-  const std::string name = absolute_path_of_name(path), target = absolute_normalized_path(path);
-  TRY(lock(name));
-  if (target == name) return guard;
-  // A file can be written where its folder takes nothing new, and so no lock of anybody.
-  if (const auto locked = lock(target);
-      !locked && (locked.error().kind == ErrorKind::busy || cancel.cancelled()))
-    return std::unexpected(locked.error());
+  std::vector<std::string> files{absolute_path_of_name(path)};
+  if (std::string target = absolute_normalized_path(path); target != files[0])
+    files.push_back(std::move(target));
+  size_t impossible = 0;
+  for (const std::string& file : files) {
+    const auto locked = lock(file);
+    if (locked) continue;
+    // The folder of one may take nothing new, and so no lock of anybody.
+    if (locked.error().kind == ErrorKind::busy || cancel.cancelled() || ++impossible == files.size())
+      return std::unexpected(locked.error());
+  }
   return guard;
 }
 
