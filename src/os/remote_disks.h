@@ -18,6 +18,8 @@ class RemoteDisks {
  public:
   RemoteDisks();
 
+  /// Nearly always: then none can be silent.
+  bool none() const { return places_.empty(); }
   /// False when a path leads to one that is silent: it is asked, and gets a few seconds. Once it has been
   /// silent, it gets none until it answers again.
   bool answer(const std::string& path, const CancelToken& cancel = CancelToken::none()) const;

@@ -3,6 +3,8 @@
 #include "base/text.h"
 #include "http/compress.h"
 #include "http/query.h"
+#include "os/path.h"
+#include "os/remote_disks.h"
 #include "server/agent_commands.h"
 #include "server/auth.h"
 #include "server/responses.h"
@@ -24,11 +26,36 @@ bool is_meant_for_another_run(const AppState& state, const http::Request& reques
   return meant && *meant > static_cast<uint64_t>((state.uptime() + drift).count());
 }
 
-/// What is asked about a project looks into its folder. A browser has few connections, and some that wait for
-/// ever would hold up all that it asks.
-Result<void, http::Response> expect_project_disk(const http::Request& request) {
-  const auto query = http::read_query<ProjectQuery>(request);
-  if (query && query->cwd && query->cwd->starts_with('/')) return expect_disk(*query->cwd, request.gone);
+struct PlacesQuery {
+  std::optional<std::string> cwd, path, root, file_path;
+  static const FieldList fields;
+};
+constexpr Field places_query_fields[]{
+    field<&PlacesQuery::cwd>("cwd"),
+    field<&PlacesQuery::path>("path"),
+    field<&PlacesQuery::root>("root"),
+    field<&PlacesQuery::file_path>("filePath"),
+};
+constexpr FieldList PlacesQuery::fields = places_query_fields;
+
+/// The files and folders that a request names, and that its handler may look at.
+std::vector<std::string> places_in(const Route& route, const http::Request& request) {
+  std::vector<std::string> places;
+  if (route.path.ends_with("{*path}")) places.push_back('/' + request.parameters[0]);
+  if (const auto query = http::read_query<PlacesQuery>(request))
+    for (const auto& place : {query->cwd, query->path, query->root, query->file_path})
+      if (place) places.push_back(expand_tilde(*place));
+  if (const auto body = parse_json(request.body))
+    for (const char* name : {"cwd", "path", "filePath", "destination", "target", "source", "package"})
+      if (const auto place = text_member(*body, name)) places.push_back(expand_tilde(*place));
+  std::erase_if(places, [](const std::string& place) { return !place.starts_with('/'); });
+  return places;
+}
+
+/// A browser has few connections, and some that wait for ever would hold up all that it asks.
+Result<void, http::Response> expect_disks(const Route& route, const http::Request& request) {
+  if (RemoteDisks().none()) return {};
+  for (const std::string& place : places_in(route, request)) TRY(expect_disk(place, request.gone));
   return {};
 }
 
@@ -77,7 +104,7 @@ http::Response App::handle(http::Request& request) const {
 
 http::Response App::answer(const Route& route, http::Request& request) const {
   const auto work = [&]() -> http::Response {
-    if (route.waits != Waits::never) TRY_OR_ANSWER(expect_project_disk(request));
+    if (route.waits != Waits::never) TRY_OR_ANSWER(expect_disks(route, request));
     http::Response response = route.handle(state_, request);
     if (route.equips == Equips::agents && response.status == 200) tell_new_equipment(state_);
     return response;

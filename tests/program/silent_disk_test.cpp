@@ -84,6 +84,22 @@ TEST_F(SilentDiskTest, HoldsUpNobodyWhoLooksElsewhere) {
   EXPECT_EQ(program.get(request("/disk/file", "read")).status, 504);
 }
 
+TEST_F(SilentDiskTest, TellsWhoeverChangesSomethingThere) {
+  const std::string here = program.home(), there = here + "/disk/project";
+  const std::pair<std::string, Json> changes[] = {
+      {request("/disk/file", "edit"), {{"text", ""}, {"base", ""}}},
+      {request("/file", "move"), {{"destination", there}}},
+      {"/api/cwd/browse", {{"path", there}, {"name", "new"}}},
+      {"/api/mcp",
+       {{"action", "add"}, {"scope", "project"}, {"cwd", there}, {"name", "a"}, {"command", "a"}}},
+      {"/api/plugins", {{"action", "install"}, {"scope", "global"}, {"source", there}}},
+      {"/api/skills/install", {{"package", there}, {"scope", "global"}}},
+      {"/api/worktrees", {{"cwd", there}, {"branch", "new"}}},
+  };
+  for (const auto& [path, body] : changes) EXPECT_EQ(program.post(path, body).status, 504) << path;
+  EXPECT_EQ(program.get(fmt::format("/api/git/diff?cwd={}&path={}", here, there)).status, 504);
+}
+
 // Its project can't be worked on, but what was said there is kept elsewhere.
 TEST_F(SilentDiskTest, KeepsNoConversationFromBeingRead) {
   const std::string project = program.home() + "/disk", id = "11111111-1111-4111-8111-111111111111";

@@ -68,7 +68,6 @@ Result<Json> begin_session(AppState& state, AgentBackendKind kind, const NewSess
 http::Response new_session(AppState& state, http::Request& request) {
   const auto body = TRY_OR_ANSWER(http::read_body<NewSessionBody>(request));
   if (!body.cwd) return json_error_response(400, "cwd is required");
-  TRY_OR_ANSWER(expect_disk(*body.cwd, request.gone));
   if (!is_folder(*body.cwd))
     return detailed_error_response(400, {{"error", "Directory not found: " + *body.cwd},
                                          {"reason", "cwd-missing"},

@@ -145,7 +145,6 @@ http::Response get_file(AppState& state, http::Request& request) {
   const std::string path = file_path_from_route(request);
   const std::string type = query.type.value_or("list");
   const FileOperation* operation = find_operation(read_operations, type);
-  TRY_OR_ANSWER(expect_disk(path, request.gone));
   // Any text may be opened: the page says when it belongs to no project.
   if (type != "edit") {
     if (!path_within_allowed_roots(state.workspace_roots, path)) return access_denied();

@@ -61,7 +61,6 @@ http::Response browse_folder(AppState&, http::Request& request) {
   const auto home = home_dir();
   const bool chosen = query.path && !trim(*query.path).empty();
   const std::string wanted = chosen ? normalize_request_path(*query.path) : home.value_or("");
-  TRY_OR_ANSWER(expect_disk(wanted, request.gone));
   const auto folder = canonical_path(wanted);
   if (!folder || !is_folder(*folder)) return json_error_response(404, "Directory does not exist");
   return json_response({
@@ -109,7 +108,6 @@ http::Response validate_cwd(AppState& state, http::Request& request) {
   const auto body = TRY_OR_ANSWER(http::read_body<CwdBody>(request));
   if (!body.cwd || trim(*body.cwd).empty()) return json_error_response(400, "Path is required");
   const std::string folder = normalize_request_path(*body.cwd);
-  TRY_OR_ANSWER(expect_disk(folder, request.gone));
   if (!is_folder(folder)) return json_error_response(400, "Directory does not exist: " + to_utf8(folder));
   const RepositoryLocation project = cached_repository_location(folder, request.gone);
   add_allowed_root(state.workspace_roots, folder);

@@ -195,6 +195,7 @@ http::Response fork_into_folder(AppState& state, const std::string& id, const st
   const auto summary = summarize_session(*source);
   if (!summary) return refuse_fork(404, "not_found", summary.error().message);
   const std::string& old_folder = summary->header.cwd;
+  TRY_OR_ANSWER(expect_disk(old_folder, cancel));
   if (!old_folder.empty() && exists(old_folder))
     return refuse_fork(409, "cwd-exists", "The session's folder still exists: " + old_folder);
   if (summary->subagent) return refuse_fork(409, "subagent", "A subagent session cannot be forked");

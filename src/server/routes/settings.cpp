@@ -116,7 +116,6 @@ http::Response set_project_trust(AppState& state, http::Request& request) {
   const auto cwd = string_member(body, "cwd");
   if (!cwd) return json_error_response(400, "cwd is required");
   const std::string project(*cwd);
-  TRY_OR_ANSWER(expect_disk(project, request.gone));
   if (!path_str_within_allowed_roots(state.workspace_roots, project)) return access_denied();
   const Json* trusted = find_member(body, "trusted");
   const auto trust = set_trust(state.paths, project, !trusted || !trusted->is_bool() || trusted->get_bool());

@@ -70,6 +70,7 @@ http::Response patch_skills(AppState& state, http::Request& request) {
   const bool only_by_user = flag_member(body, "disableModelInvocation").value_or(false);
 
   const auto change = [&](const std::string& path) -> Result<> {
+    TRY(expect_disk_to_answer(path, request.gone));
     const auto place = place_of(path);
     if (!file_name(path).ends_with(".md") || (place && !is_markdown(*place))) return fail("Not a skill file");
     if (!place || !is_near_skills(state, *place, std::nullopt)) return fail("Access denied");

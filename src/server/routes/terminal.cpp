@@ -41,7 +41,6 @@ http::Response describe(const AppState& state, const http::Request& request, Jso
 http::Response create_terminal(AppState& state, http::Request& request) {
   const auto body = TRY_OR_ANSWER(http::read_body<CreateTerminalBody>(request));
   if (body.id && !is_terminal_id(*body.id)) return json_error_response(400, "Invalid terminal id");
-  TRY_OR_ANSWER(expect_disk(body.cwd, request.gone));
   if (!is_folder(body.cwd)) return json_error_response(400, "cwd must be a directory");
   if (!path_within_allowed_roots(state.workspace_roots, body.cwd)) return access_denied();
   const TerminalSize usual;

@@ -3,6 +3,7 @@
 #include "base/time.h"
 #include "core/files/listing.h"
 #include "os/file.h"
+#include "os/remote_disks.h"
 
 namespace corvid::server {
 namespace {
@@ -53,6 +54,8 @@ class FileEventSource final : public EventSource {
 }  // namespace
 
 OpenedSource open_file_source(AppState& state, const std::string& id) {
+  if (const auto disk = expect_disk_to_answer(id); !disk)
+    return std::unexpected(SubscribeError::unavailable(disk.error().message));
   const std::string path = path_meant_by(id);
   if (!path_str_within_allowed_roots(state.workspace_roots, path))
     return std::unexpected(SubscribeError{"forbidden", "Access denied"});
