@@ -84,7 +84,7 @@ export class TextFile {
     if (this.watchers++ === 0) {
       const read = () => {
         this.version++;
-        if (this.disk) void this.read();
+        if (this.disk || this.error) void this.read();
       };
       this.leave = stream.subscribe(`file:${this.path}`, { event: read, resync: read, refused: () => this.ask() }, 'version');
     }

@@ -112,8 +112,9 @@ export class Tree {
         before.every(({ name, isDir }, at) => name === entries[at]?.name && isDir === entries[at].isDir);
       if (before && !isSame) this.folders = new Map(this.folders).set(path, entries);
     } catch (failure) {
-      // It is gone, and so is its row. A server that can't be reached says nothing of it.
-      if (failure instanceof ApiError && path !== this.folder.path) this.close(path);
+      // It is gone, and so is its row. A server or a disk that can't be reached says nothing of it.
+      const isSilent = !(failure instanceof ApiError) || failure.status === 504;
+      if (!isSilent && path !== this.folder.path) this.close(path);
     }
   }
 
