@@ -39,7 +39,12 @@ Environment current_environment() {
     const size_t end = text.find('=');
     if (end != std::string_view::npos) environment.emplace(text.substr(0, end), text.substr(end + 1));
   }
+  environment.erase("PATH");
   if (std::string path = search_path(); !path.empty()) environment["PATH"] = std::move(path);
+  if (const auto libraries = environment.find("LD_LIBRARY_PATH"); libraries != environment.end()) {
+    std::ranges::replace(libraries->second, ';', ':');  // both part its folders
+    libraries->second = absolute_folders(libraries->second);
+  }
   return environment;
 }
 

@@ -10,7 +10,8 @@ namespace corvid {
 
 using Environment = std::map<std::string, std::string>;
 
-/// Ours, with all folders of `search_path`.
+/// Ours, with all folders of `search_path`. Neither programs nor libraries come from the folder in which
+/// somebody starts something.
 Environment current_environment();
 
 /// Whether a variable configures this server or looks like a credential: no child should get it

@@ -51,20 +51,26 @@ std::string ask_shell(const std::string& shell, const CancelToken& cancel) {
   return std::string(path.substr(0, path.find('\n')));
 }
 
-/// Relative ones would lead to programs of whatever project we are in.
 std::string new_folders(std::string_view path) {
   const std::string own = own_path();
   std::string added;
   for (const std::string_view folder : split(path, ':'))
-    if (folder.starts_with('/') && !std::ranges::count(split(own, ':'), folder)) (added += ':') += folder;
+    if (!std::ranges::count(split(own, ':'), folder)) (added += ':') += folder;
   return added;
 }
 
 }  // namespace
 
+std::string absolute_folders(std::string_view path) {
+  std::string folders;
+  for (const std::string_view folder : split(path, ':'))
+    if (folder.starts_with('/')) (folders += folders.empty() ? "" : ":") += folder;
+  return folders;
+}
+
 std::string search_path() {
   const std::lock_guard lock(learned().mutex);
-  return own_path() + learned().folders;
+  return absolute_folders(own_path() + learned().folders);
 }
 
 void learn_search_path(const std::string& shell, TaskGroup& tasks) {

@@ -10,6 +10,9 @@ namespace corvid {
 
 /// As PATH is written. What the shell has added stands behind ours.
 std::string search_path();
+/// Without those that lead into whatever project a program starts in: relative ones, and the empty one that a
+/// colon too much leaves.
+std::string absolute_folders(std::string_view path);
 
 /// Whoever is started from the desktop's menu lacks what the shell's own start-up files add. This asks it, as
 /// somebody who types there would, in a task that takes a few seconds at most.
