@@ -8,6 +8,7 @@
 #include "core/settings/trust.h"
 #include "harness/session/file.h"
 #include "os/search_path.h"
+#include "server/engine/runtime.h"
 
 namespace corvid::server {
 namespace {
@@ -72,7 +73,9 @@ Result<> RpcSession::launch(ProcessCommand command) {
   environment.erase("NIMBO_WEB_PASSWORD");
   environment["CORVID_CONTROL_ADDR"] = control_->address();
   environment["CORVID_CONTROL_TOKEN"] = control_->token();
-  environment["CORVID_PROJECT_TRUSTED"] = load_trust(paths(), here.cwd).trusted ? "1" : "0";
+  const Trust trust = load_trust(paths(), here.cwd);
+  if (trust.decided != true) environment["PATH"] = engine_search_path();
+  environment["CORVID_PROJECT_TRUSTED"] = trust.trusted ? "1" : "0";
   auto child = JsonChild::start(
       command,
       {.on_start = [this] { identity_.with(std::mem_fn(&Identity::events))->begin_backend(event_room); },

@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "base/guarded.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "os/file.h"
 #include "os/path.h"
+#include "os/process.h"
+#include "os/search_path.h"
 
 namespace corvid::server {
 namespace {
@@ -129,12 +132,27 @@ void discover_nimbo_runtime() {
             {{"dir", runtime->folder}, {"node", runtime->node}, {"nimbo", runtime->script}});
 }
 
+std::string engine_search_path() {
+  static Guarded<std::string> known;
+  std::string node = known.with([](const std::string& path) { return path; });
+  if (node.empty()) {
+    const auto answer = run_process(
+        {.program = "node", .arguments = {"-p", "process.execPath"}, .directory = home_dir().value_or("/")},
+        {.timeout = std::chrono::seconds(5), .output = 4096}, CancelToken::none());
+    if (answer && answer->exit_code == 0) node = trim(answer->output);
+    known.with([&](std::string& path) { path = node; });
+  }
+  const auto first = find_in_path("node");
+  const bool folder_decides = !node.empty() && first && canonical_path(*first).value_or("") != node;
+  return folder_decides ? parent_path(node) + ':' + search_path() : search_path();
+}
+
 NimboCommand resolve_nimbo_command() {
   if (const auto program = variable("CORVID_NIMBO_CLI")) return {program_path(*program), {}};
   const auto node = variable("CORVID_NIMBO_NODE"), script = variable("CORVID_NIMBO_JS");
   if (node && script) return {program_path(*node), {absolute_normalized_path(*script)}};
   if (const auto runtime = find_runtime_folder()) return {runtime->node, {runtime->script}};
-  return {find_in_path("nimbo").value_or("nimbo"), {}};
+  return {"nimbo", {}};
 }
 
 std::optional<SignInHelper> find_sign_in_helper() {

@@ -22,6 +22,10 @@ void discover_nimbo_runtime();
 /// Never fails: a program that isn't there is found missing when it is started.
 NimboCommand resolve_nimbo_command();
 
+/// PATH for an engine in a folder that nobody trusts. Version managers put a program of theirs in the place
+/// of node, which asks the folder's files what to run: the node that the person has at home comes before it.
+std::string engine_search_path();
+
 /// What runs the sign-ins of the engine's own package; nothing when there is no node, or no such package.
 std::optional<SignInHelper> find_sign_in_helper();
 

@@ -48,9 +48,9 @@ class Runtime : public testing::Test {
 
 TEST_F(Runtime, IsTakenFromWhatTheUserNamedFirst) {
   const std::string bundled = folder_ / "runtime/node" + " " + (folder_ / "runtime/nimbo/dist/cli.js");
-  EXPECT_EQ(command(), folder_ / "system/nimbo");
+  EXPECT_EQ(command(), "nimbo");
   setenv("CORVID_NIMBO_JS", "/own/cli.js", 1);  // counts only together with a node
-  EXPECT_EQ(command(), folder_ / "system/nimbo");
+  EXPECT_EQ(command(), "nimbo");
   setenv("CORVID_NIMBO_RUNTIME", (folder_ / "runtime").c_str(), 1);
   EXPECT_EQ(command(), bundled);
   setenv("CORVID_NIMBO_NODE", "node", 1);
@@ -61,8 +61,6 @@ TEST_F(Runtime, IsTakenFromWhatTheUserNamedFirst) {
 
   for (const char* name : {"CORVID_NIMBO_CLI", "CORVID_NIMBO_NODE"}) unsetenv(name);
   remove_file(folder_ / "runtime/nimbo/package.json").value();
-  EXPECT_EQ(command(), folder_ / "system/nimbo");
-  setenv("PATH", "/none", 1);
   EXPECT_EQ(command(), "nimbo");
 }
 
