@@ -113,7 +113,9 @@ void Supervisor::ask_for_health() {
 }
 
 void Supervisor::handle_health(const HealthOutcome& outcome) {
-  if (const auto* failed = std::get_if<Failed>(&outcome))
+  // Once ours has answered, nobody else can be there. It refuses us, too, while somebody guesses its
+  // password.
+  if (const auto* failed = std::get_if<Failed>(&outcome); failed && phase_ == Phase::starting)
     return show_error(ErrorPage::port_foreign, failed->text);
   const auto* healthy = std::get_if<Healthy>(&outcome);
   if (healthy && phase_ == Phase::starting) handle_ready(healthy->files);

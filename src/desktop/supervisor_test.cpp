@@ -134,6 +134,15 @@ TEST_F(SupervisorTest, ErrorsHaveAPageAndStopTheServer) {
   }
 }
 
+// As it does while somebody on this machine guesses its password.
+TEST_F(SupervisorTest, KeepsAServerThatRefusesToSayHowItIs) {
+  start_console();
+  questions.outcome = Failed{"HTTP/1.1 401 Unauthorized"};
+  host.pass(1min);
+  EXPECT_FALSE(server().stopped);
+  EXPECT_TRUE(host.has_window("main"));
+}
+
 TEST_F(SupervisorTest, RetryWaitsForTheOldServerAndIgnoresItsLateNews) {
   supervisor.start();
   FakeServers::Run& old = server();

@@ -16,10 +16,13 @@ constexpr size_t stranger_body_limit = 64 << 10;
 
 constexpr size_t most_refusals_told = 50;
 
+// Longer addresses are forgotten at the login: strangers would have each held several times.
+constexpr size_t longest_way_back = 2000;
+
 // Sign-in services send the browser here.
 constexpr std::string_view oauth_callback_path = "/api/mcp/oauth/callback";
 
-constexpr std::array<std::string_view, 10> public_paths{
+constexpr std::array<std::string_view, 11> public_paths{
     "/login",
     "/sw.js",
     "/favicon.ico",
@@ -29,6 +32,7 @@ constexpr std::array<std::string_view, 10> public_paths{
     "/api/web-auth",
     "/api/desktop/alive",
     "/api/desktop/running",
+    "/api/desktop/terminals",
     oauth_callback_path,
 };
 
@@ -160,7 +164,8 @@ std::optional<http::Response> access_guard(AppState& state, http::Request& reque
   if (read_auth_cookie(state, request)) return std::nullopt;
   if (request.path.starts_with("/api/")) return json_error_response(401, "Authentication required");
 
-  const std::string target = request.query.empty() ? request.path : request.path + '?' + request.query;
+  std::string target = request.query.empty() ? request.path : request.path + '?' + request.query;
+  if (target.size() > longest_way_back) target = "/";
   return http::Response{.status = 302,
                         .headers = {{"Location", "/login?next=" + percent_encode(target, "/")}}};
 }
