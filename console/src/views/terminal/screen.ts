@@ -144,6 +144,9 @@ export class Screen {
     // As programs count them: an emoji is as wide as two letters.
     this.terminal.unicode.activeVersion = '11';
     this.terminal.attachCustomKeyEventHandler((event) => this.isForShell(event));
+    // xterm.js does these as often as they say: thirteen letters of a file would keep the page busy for an hour.
+    for (const final of 'STLMIZb')
+      this.terminal.parser.registerCsiHandler({ final }, ([count]) => Number(count) > 1000);
     this.open(place);
     // With this begins what was shown before. It is read in one go, so nothing that somebody types comes between.
     this.terminal.parser.registerEscHandler({ final: 'c' }, () => {
