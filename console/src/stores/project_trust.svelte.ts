@@ -4,11 +4,15 @@ import type { ProjectTrust as Standing } from '../api/types';
 import { equipment } from './equipment.svelte';
 import type { Folder } from './folder.svelte';
 
+/** A name in which nothing shows would hide that something starts. */
+const visible = (name: string) =>
+  /(?!\p{Default_Ignorable_Code_Point})[\p{L}\p{N}]/u.test(name) ? name : JSON.stringify(name);
+
 /** The servers that run once a project is trusted. */
 export const startsOf = ({ mcpServers }: Standing) =>
   mcpServers
     .filter(({ enabled }) => enabled)
-    .map(({ name }) => name)
+    .map(({ name }) => visible(name))
     .join(', ');
 
 export class ProjectTrust {
