@@ -55,10 +55,16 @@ Json complete_state(const AppState& state, const SessionWorker& worker, Json dat
 AgentAnswer handle_agent_command(AppState& state, const std::string& session_id, const Json& command) {
   const auto type = string_member(command, "type");
   if (type == "set_backend") return set_backend(state, session_id, command);
-  const auto worker = state.sessions->wake(session_id, command);
+  auto worker = state.sessions->wake(session_id, command);
   if (!worker)
     return refusal(worker.error().kind == ErrorKind::not_found ? 404 : 500, worker.error().message);
+  const std::string place = (*worker)->place().id;
   auto data = (*worker)->run_command(command);
+  // Another command has just had the engine go elsewhere: this one is for whoever works here next.
+  if (!data && data.error().kind == ErrorKind::busy && (*worker)->place().id != place) {
+    worker->reset();
+    return handle_agent_command(state, session_id, command);
+  }
   if (!data) return refusal(500, data.error().message);
   tell_choice(state, **worker, type.value_or(""));
   return success(type == "get_state" ? complete_state(state, **worker, *std::move(data)) : *std::move(data));

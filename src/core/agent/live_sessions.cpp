@@ -19,6 +19,13 @@ Error stopping_error() {
   return {"corvid is stopping"};
 }
 
+// A worker that goes to another session may ask first whether it should, or never arrive: people must see
+// that, answer, and be able to stop it.
+bool belongs_to_move(const Json& command) {
+  const auto type = string_member(command, "type");
+  return !type || type == "extension_ui_response" || type == "abort";
+}
+
 }  // namespace
 
 /// As long as it lives, one thread decides who works in a session, and all others wait. It ends with the lock
@@ -56,11 +63,16 @@ LiveSessions::~LiveSessions() {
 // Using them.
 
 Result<LiveSessions::Worker> LiveSessions::open(const std::string& session, const SessionChoices& choices) {
+  return open(session, choices, Held::with_others);
+}
+
+Result<LiveSessions::Worker> LiveSessions::open(const std::string& session, const SessionChoices& choices,
+                                                Held held) {
   std::optional<SessionPlace> place;  // what was asked for may be a path
   Lock lock(mutex_);
   while (!stopped_) {
     const SharedEntry entry = look_up(place ? place->id : session);
-    if (entry && (entry->changes || entry->held_back > 0)) {
+    if (entry && (entry->changes || (entry->movers > 0 && held == Held::with_others))) {
       changed_.wait(lock);
     } else if (entry && entry->worker->over()) {
       close(lock, entry);
@@ -80,7 +92,7 @@ Result<LiveSessions::Worker> LiveSessions::open(const std::string& session, cons
 
 Result<LiveSessions::Worker> LiveSessions::wake(const std::string& session, const Json& command) {
   while (true) {
-    Worker worker = TRY(open(session));
+    Worker worker = TRY(open(session, {}, belongs_to_move(command) ? Held::never : Held::with_others));
     const auto woken = worker->wake(command);
     if (woken) return worker;
     // Another may have got the session while this one began.
@@ -96,7 +108,7 @@ LiveSessions::Worker LiveSessions::use(const std::string& session) {
   while (!stopped_) {
     const SharedEntry entry = look_up(id);
     if (!entry) return nullptr;
-    if (!entry->changes && entry->held_back == 0) return entry->worker->over() ? nullptr : hand_out(entry);
+    if (!entry->changes && entry->movers == 0) return entry->worker->over() ? nullptr : hand_out(entry);
     changed_.wait(lock);
   }
   return nullptr;
@@ -108,7 +120,7 @@ LiveSessions::Worker LiveSessions::hand_out(const SharedEntry& entry) {
   const auto give_back = [this, entry, worker = entry->worker](SessionWorker*) {
     const std::lock_guard lock(mutex_);
     entry->last_used = Clock::now();
-    if (--entry->users == 0) changed_.notify_all();
+    if (--entry->users <= entry->movers) changed_.notify_all();
   };
   return {entry->worker.get(), give_back};
 }
@@ -275,15 +287,24 @@ void LiveSessions::close_all() {
 
 // Workers that go elsewhere.
 
-void LiveSessions::hold_back(const std::string& id, const std::function<void()>& finding_out) {
+bool LiveSessions::hold_back(const std::string& id, const std::function<void()>& go) {
   Lock lock(mutex_);
   const SharedEntry entry = look_up(id);
-  if (entry) ++entry->held_back;
-  lock.unlock();
-  finding_out();
-  lock.lock();
-  if (entry) --entry->held_back;
+  if (!entry) return false;
+  ++entry->movers;
+  const bool alone =
+      changed_.wait_for(lock, time_to_finish, [&] { return !entry->moves && entry->users <= entry->movers; });
+  const bool may_go = alone && look_up(id) == entry;
+  if (may_go) {
+    entry->moves = true;
+    lock.unlock();
+    go();
+    lock.lock();
+    entry->moves = false;
+  }
+  --entry->movers;
   changed_.notify_all();
+  return may_go;
 }
 
 void LiveSessions::move(const std::string& old_id, const std::string& new_id) {

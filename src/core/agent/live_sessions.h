@@ -38,7 +38,7 @@ class LiveSessions {
   /// For whoever uses a session, by its id or its file. As long as somebody holds the answer, the session is
   /// in use and isn't closed for being idle. Kind not_found: there is no such session.
   Result<Worker> open(const std::string& session, const SessionChoices& choices = {});
-  /// The same, with the worker awake and ready for the command.
+  /// The same, with the worker awake and ready for the command. Whoever has none only wants to watch.
   Result<Worker> wake(const std::string& session, const Json& command = {});
   /// The same as `open`, but null when nobody works there.
   Worker use(const std::string& session);
@@ -73,9 +73,10 @@ class LiveSessions {
   /// The events of a session, from before it has a worker until after.
   std::shared_ptr<SessionEvents> events(const std::string& id);
 
-  /// For a worker that may be about to go to another session: whoever opens this one waits until
-  /// `finding_out` is over.
-  void hold_back(const std::string& id, const std::function<void()>& finding_out);
+  /// For somebody who uses a worker and may have it go to another session: calls `go` once all others have
+  /// done what they began there, and whoever comes meanwhile waits until that is over. False, without the
+  /// call, when they take too long, or the worker has gone before.
+  bool hold_back(const std::string& id, const std::function<void()>& go);
   /// The worker has gone there.
   void move(const std::string& old_id, const std::string& new_id);
 
@@ -83,14 +84,17 @@ class LiveSessions {
   struct Entry {
     Worker worker;         // null while it is being chosen
     bool changes = false;  // one thread decides who works here, and all others wait
-    int held_back = 0;
     int users = 0;
+    int movers = 0;      // those of them who want the worker to go elsewhere: others wait
+    bool moves = false;  // one of these has it go
     std::chrono::steady_clock::time_point last_used = std::chrono::steady_clock::now();
   };
   using SharedEntry = std::shared_ptr<Entry>;
   class Change;
   using Lock = std::unique_lock<std::mutex>;
 
+  enum class Held : uint8_t { with_others, never };  // while the worker may go elsewhere
+  Result<Worker> open(const std::string& session, const SessionChoices& choices, Held held);
   Result<SessionPlace> locate(const std::string& session) const;
   SharedEntry look_up(const std::string& id) const;
   /// The session's entry, new if need be, once nobody else changes it.

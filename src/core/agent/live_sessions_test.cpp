@@ -181,6 +181,37 @@ TEST_F(LiveSessionsTest, ChangeHandsWhileOthersUseThem) {
   EXPECT_EQ(most_engines, 1);
 }
 
+// What is said to a conversation must not end up in its copy.
+TEST_F(LiveSessionsTest, LetTheirEngineGoOnlyWhenNobodyTalksWithIt) {
+  sessions.change_backend("s", AgentBackendKind::rpc).value();
+  const Json message{{"type", "prompt"}};
+  std::atomic<SessionWorker*> gone = nullptr;
+  TaskGroup people;
+  std::atomic<int> uses = 0;
+  for (int i = 0; i < 3; ++i)
+    (void)people.start("person", [&] {
+      while (!people.token().cancelled()) {
+        const auto engine = sessions.wake("s", message).value();
+        std::this_thread::yield();
+        EXPECT_NE(engine.get(), gone);
+        ++uses;
+      }
+    });
+  for (int i = 0; i < 50; ++i) {
+    const int before = uses;
+    const auto engine = sessions.wake("s", message).value();
+    EXPECT_TRUE(sessions.hold_back("s", [&] {
+      // It may ask whether it should go: nobody who answers that waits for its end.
+      EXPECT_EQ(sessions.wake("s", {{"type", "extension_ui_response"}}).value().get(), engine.get());
+      gone = engine.get();
+      sessions.move("s", fmt::format("copy {}", i));
+    }));
+    while (uses == before) std::this_thread::yield();
+  }
+  people.cancel();
+  people.wait();
+}
+
 TEST_F(LiveSessionsTest, LeaveNothingWhenTheirStartFails) {
   const NewSession session{.cwd = folder.path(),
                            .backend = AgentBackendKind::quick,

@@ -21,7 +21,10 @@ Answer abort_run(RpcSession& session, const Json& command) {
 }
 
 Answer prompt(RpcSession& session, const Json& command) {
-  return session.prompt(command);
+  Json data = TRY(session.prompt(command));
+  // It was a command of an extension, which may have taken the engine to another session.
+  if (string_member(data, "disposition") == "handled") (void)session.request({{"type", "get_state"}});
+  return data;
 }
 
 Answer get_state(RpcSession& session, const Json& /*command*/) {
@@ -74,24 +77,22 @@ Answer answer_question(RpcSession& session, const Json& command) {
 }
 
 Answer change_session(RpcSession& session, const Json& command) {
-  Json data = TRY(session.request(command));
-  session.follow_engine();
-  return data;
+  return TRY(session.change_session([&] { return session.request(command); })).answer;
 }
 
-Json add_new_id(Json data, const RpcSession& session) {
-  if (data.is_object()) data.get_object()["newSessionId"] = session.place().id;
-  return data;
+Answer add_new_id(RpcSession::Moved moved) {
+  if (moved.answer.is_object()) moved.answer.get_object()["newSessionId"] = moved.place.id;
+  return std::move(moved.answer);
 }
 
 Answer fork(RpcSession& session, const Json& command) {
-  return add_new_id(TRY(change_session(session, command)), session);
+  auto moved = TRY(session.change_session([&] { return session.request(command); }));
+  return add_new_id(std::move(moved));
 }
 
 Answer fork_branch(RpcSession& session, const Json& command) {
-  Json data = TRY(session.ask_extension("fork_branch", command));
-  session.follow_engine();
-  return add_new_id(std::move(data), session);
+  auto moved = TRY(session.change_session([&] { return session.ask_extension("fork_branch", command); }));
+  return add_new_id(std::move(moved));
 }
 
 struct EngineCommand {
@@ -125,6 +126,17 @@ Result<Json> run_engine_command(RpcSession& session, const Json& command) {
   const auto row =
       std::ranges::find(commands, string_member(command, "type").value_or(""), &EngineCommand::name);
   return (row == std::end(commands) ? forward : row->run)(session, command);
+}
+
+Result<SessionPlace> fork_at_rest(RpcSession& session, const std::string& entry_id) {
+  const Json command =
+      entry_id.empty() ? Json{{"type", "clone"}} : Json{{"type", "fork"}, {"entryId", entry_id}};
+  const auto moved = TRY(session.change_session([&]() -> Answer {
+    if (session.busy() || session.has_waiting_messages())
+      return fail(ErrorKind::busy, "The engine is at work in this session");
+    return session.request(command);
+  }));
+  return moved.place;
 }
 
 }  // namespace corvid::server

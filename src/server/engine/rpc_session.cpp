@@ -255,8 +255,20 @@ void RpcSession::follow(const Json& report) {
   sessions_.move(old_id, std::string(*id));
 }
 
-void RpcSession::follow_engine() {
-  sessions_.hold_back(place().id, [&] { (void)request({{"type", "get_state"}}); });
+Result<RpcSession::Moved> RpcSession::change_session(const std::function<Result<Json>()>& ask) {
+  const auto go = [&]() -> Result<Moved> {
+    Json answer = TRY(ask());
+    const auto report = request({{"type", "get_state"}});
+    if (!report && report.error().kind == ErrorKind::timed_out) return std::unexpected(report.error());
+    return Moved{std::move(answer), place()};
+  };
+  Result<Moved> moved = fail(ErrorKind::busy, "The engine has other work in this session");
+  (void)sessions_.hold_back(place().id, [&] {
+    moved = go();
+    // It may be there by now, or go later, and would take along what is meant for this session.
+    if (!moved && moved.error().kind == ErrorKind::timed_out) stop();
+  });
+  return moved;
 }
 
 SessionPlace RpcSession::place() const {

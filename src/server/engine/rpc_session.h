@@ -65,8 +65,13 @@ class RpcSession {
   /// Somebody answers it: no page shows it any more. False when it was answered before.
   bool close_question(const std::string& id);
 
-  /// The engine may work on another session now: asks which, and has commands for either wait until then.
-  void follow_engine();
+  struct Moved {
+    Json answer;
+    SessionPlace place;  // where the engine works now
+  };
+  /// Has the engine go to another session: `ask` asks it to. Commands for either session wait until it is
+  /// known where it is. Kind busy: it stays, as others have work for it here.
+  Result<Moved> change_session(const std::function<Result<Json>()>& ask);
 
   /// Ends the engine with all that it has started, and returns at once. Nobody can use the session then.
   void stop();

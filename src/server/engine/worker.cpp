@@ -94,4 +94,9 @@ Result<Json> EngineWorker::run_command(const Json& command) {
   return run_engine_command(session_, command);
 }
 
+Result<SessionPlace> EngineWorker::fork(const std::string& entry_id) {
+  TRY(wake({}));
+  return fork_at_rest(session_, entry_id);
+}
+
 }  // namespace corvid::server

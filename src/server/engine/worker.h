@@ -36,6 +36,8 @@ class EngineWorker final : public SessionWorker {
   /// An engine starts once. When that fails, all who wait for it hear why, and the worker is over.
   Result<> wake(const Json& command) override;
   Result<Json> run_command(const Json& command) override;
+  /// The same as `fork_at_rest` of its commands.
+  Result<SessionPlace> fork(const std::string& entry_id);
 
   Json state(SystemPrompt) const override { return session_.state(); }
   void refresh_state() override {

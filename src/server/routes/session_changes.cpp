@@ -11,6 +11,7 @@
 #include "core/sessions/view.h"
 #include "http/body.h"
 #include "os/path.h"
+#include "server/engine/worker.h"
 #include "server/routes/sessions.h"
 #include "server/session_list.h"
 
@@ -206,22 +207,15 @@ http::Response fork_into_folder(AppState& state, const std::string& id, const st
   return answer_fork(state, {.file = *copy}, id, cancel);
 }
 
-/// The engine goes on in the copy. Answers where that is, though its file may come later.
-Result<SessionPlace> fork_in_engine(SessionWorker& engine, const std::string& entry_id) {
-  TRY(engine.run_command(entry_id.empty() ? Json{{"type", "clone"}}
-                                          : Json{{"type", "fork"}, {"entryId", entry_id}}));
-  return engine.place();
-}
-
 http::Response fork_session(AppState& state, const std::string& id, const ForkBody& body,
                             const CancelToken& cancel) {
   if (!trim(body.cwd.value_or("")).empty()) return fork_into_folder(state, id, *body.cwd, cancel);
   const auto worker = working_on(state, id);
-  // An engine at work stays with those who watch it.
-  const bool rests = worker && !worker->busy() && !worker->has_waiting_messages();
-  if (rests && worker->kind() == AgentBackendKind::rpc) {
-    const auto forked = fork_in_engine(*worker, body.entry_id.value_or(""));
-    return forked ? answer_fork(state, *forked, id, cancel) : internal_error_response(forked.error());
+  if (const auto engine = std::dynamic_pointer_cast<EngineWorker>(worker)) {
+    const auto forked = engine->fork(body.entry_id.value_or(""));
+    if (forked) return answer_fork(state, *forked, id, cancel);
+    // An engine at work stays with those who watch it.
+    if (forked.error().kind != ErrorKind::busy) return internal_error_response(forked.error());
   }
   const auto source = find_session_path(state.paths.sessions_dir, id);
   if (!source) return answer_for(NoSession());
