@@ -61,6 +61,40 @@ TEST_F(SubagentsTest, TellTheirParentOnceAndStayInTheirFiles) {
   EXPECT_THAT(statuses, ElementsAre("queued", "running", "running", "completed"));
 }
 
+// Its model was told that the report would come.
+TEST_F(SubagentsTest, TellTheirParentOnceItIsFreeWhenAnotherProgramHadIt) {
+  subagents.set_max_concurrent(1);
+  workshop.script.add(ModelReply{{Silence{}}});
+  workshop.script.add(ModelReply{
+      {Call{.name = "subagent",
+            .arguments = R"({"prompt": "Look", "description": "a look", "run_in_background": true})"}}});
+  workshop.script.add(ModelReply{{Say{"It will come."}}});
+  workshop.script.set_last_answer(ModelReply{{Say{"Found it."}}});
+  (void)backend();
+  const SubagentRecord first = start("One", false);
+  ASSERT_TRUE(workshop.model.request(0));
+  auto page = sessions.events("s")->subscribe();
+  const auto ask = [&] {
+    command({{"type", "prompt"}, {"message", "Go on"}});
+    wait_for_event(page, "prompt_done");
+    return write_json(request(workshop.model.request_count() - 1).at("messages"));
+  };
+  ask();
+  std::vector<std::string> second = sessions.running_ids();
+  std::erase(second, first.session_id);
+  {
+    const auto elsewhere = FileClaim::take(parent().file, 1s, CancelToken::none()).value();
+    sessions.find(first.session_id)->run_command({{"type", "abort"}}).value();
+    while (subagents.find(second.at(0))) std::this_thread::sleep_for(10ms);
+  }
+  for (int i = 0; i < 2; ++i) {
+    const std::string messages = ask();
+    const size_t report = messages.find("report delivered by Corvid");
+    EXPECT_NE(report, messages.npos);
+    EXPECT_EQ(report, messages.rfind("report delivered by Corvid"));
+  }
+}
+
 TEST_F(SubagentsTest, FailWhereAnotherProgramWorksWhenTheirTurnComes) {
   subagents.set_max_concurrent(1);
   workshop.script.set_last_answer(ModelReply{{Silence{}}});

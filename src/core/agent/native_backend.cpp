@@ -343,7 +343,7 @@ void NativeBackend::run_to_end(const Run& run) {
 
 // They come with what is said next, and begin nothing by themselves.
 void NativeBackend::queue_missed_reports() {
-  if (!std::exchange(may_miss_reports_, false)) return;
+  if (!may_miss_reports_.exchange(false)) return;
   for (SharedMessage& report : around_.tool_sources.missed_reports(place_, harness_->session()))
     (void)harness_->queue_for_next_run(std::move(report));
 }

@@ -81,6 +81,8 @@ class NativeBackend {
   void drop_promised_run();
   /// Adds a message of the program's own in the same way, or without a run. Returns at once.
   Result<Delivered> deliver(SharedMessage message, const HarnessHandle::Delivery& how);
+  /// One wasn't delivered: the next run fetches it. The first run looks in any case.
+  void look_for_missed_reports() { may_miss_reports_ = true; }
   bool busy() const;
   /// It has the older part of the conversation summarised.
   bool summarises() const { return summarises_; }
@@ -181,7 +183,7 @@ class NativeBackend {
   std::mutex turnover_;
   std::optional<PromisedRun> promised_;  // with turnover_ held, as the next
   std::function<void(const Result<RunOutcome>&)> on_run_end_;
-  bool may_miss_reports_ = true;  // nobody has looked yet; for runs only
+  std::atomic<bool> may_miss_reports_ = true;
   std::atomic<bool> busy_ = false;
   std::atomic<bool> summarises_ = false;
   std::atomic<bool> unwanted_ = false;      // somebody has stopped the run before it began

@@ -76,8 +76,7 @@ class ToolSource {
   /// A person has stopped the session, or it is being deleted: what its tools have set going beyond their
   /// calls ends as well. False when there was nothing.
   virtual bool end_work(const std::string& /*session_id*/) const { return false; }
-  /// Reports that the model still waits for and that nobody brings any more, as the program has ended
-  /// meanwhile.
+  /// Reports that the model still waits for and that nobody brings any more.
   virtual std::vector<SharedMessage> missed_reports(const SessionPlace& /*session*/,
                                                     const SessionStorage& /*conversation*/) const {
     return {};

@@ -164,14 +164,19 @@ Result<SubagentRecord> Subagents::start(const SubagentRequest& request, const Ca
   return started;
 }
 
+/// Null when none of ours is awake there.
+std::shared_ptr<NativeBackend> Subagents::agent_of(const std::string& session_id) const {
+  const auto session = std::dynamic_pointer_cast<AgentSession>(sessions_.find(session_id));
+  return session ? session->running_backend() : nullptr;
+}
+
 /// The one that the call names, or that of the conversation.
 std::optional<Model> Subagents::model_for(const SubagentRequest& request) const {
   const std::string named = request.model.value_or("");
   if (const size_t slash = named.find('/'); slash != named.npos)
     if (auto model = find_model(sessions_.paths(), named.substr(0, slash), named.substr(slash + 1)))
       return model;
-  const auto parent = std::dynamic_pointer_cast<AgentSession>(sessions_.find(request.parent.id));
-  const auto backend = parent ? parent->running_backend() : nullptr;
+  const auto backend = agent_of(request.parent.id);
   const auto settings = backend ? backend->harness().settings() : std::unexpected(Error{});
   return settings ? std::optional(settings->model) : std::nullopt;
 }
@@ -284,6 +289,9 @@ void Subagents::report(const SharedRun& run) {
       run->state.with([](const Run::State& state) { return std::pair(state.record, state.parent_stopped); });
   if (!record.run_in_background || parent_stopped) return;
   const auto give_up = [&](std::string_view why) {
+    // Whoever works for the parent next finds it in that file, as after a restart.
+    runs_.with([&](auto& runs) { runs.erase(record.session_id); });
+    if (const auto agent = agent_of(run->parent.id)) agent->look_for_missed_reports();
     log_warn("corvid_core::subagents", "a report stays in the sub-agent's session",
              {{"session", record.session_id}, {"parent", run->parent.id}, {"reason", why}});
   };

@@ -49,8 +49,8 @@ class Subagents {
   /// The parent has seen the result: it needs no report any more.
   void mark_result_collected(const std::string& id);
 
-  /// Of those that worked in the background when the program ended, or whose report was still on its way. A
-  /// conversation that has heard of it isn't told again.
+  /// Of those that worked in the background when the program ended, or whose report couldn't be brought: the
+  /// external engine or another program had the conversation. One that has heard of it isn't told again.
   std::vector<SharedMessage> missed_reports(const SessionPlace& parent,
                                             const SessionStorage& conversation) const;
 
@@ -75,6 +75,7 @@ class Subagents {
     std::optional<std::string> error = {};
   };
 
+  std::shared_ptr<NativeBackend> agent_of(const std::string& session_id) const;
   std::optional<Model> model_for(const SubagentRequest& request) const;
   SharedRun run_of(const std::string& id) const;
   Result<> begin(const SharedRun& run, const LiveSessions::Worker& worker);
