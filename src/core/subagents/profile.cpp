@@ -208,6 +208,20 @@ std::string write_tools(const Json& request, const JsonObject& previous) {
   return names.empty() ? "none" : join(names, ", ");
 }
 
+/// What a file forbids, without the tools that somebody has chosen now; nothing when that is all.
+std::optional<Json> without_chosen(const Json& disallowed, const std::vector<std::string>& chosen) {
+  std::vector<std::string> forbidden = read_tools(disallowed, {});
+  if (!std::erase_if(forbidden, [&](const std::string& name) { return has(chosen, name); }))
+    return disallowed;
+  std::vector<std::string> names = string_list(disallowed);
+  std::erase_if(names, [](const std::string& name) {
+    return is_one_of(name, {"*", "all"}) || has(profile_tools(), to_lower_ascii(name));
+  });
+  std::ranges::move(forbidden, std::back_inserter(names));
+  if (names.empty()) return std::nullopt;
+  return disallowed.is_array() ? to_json(names) : Json(join(names, ", "));
+}
+
 /// These are as the request has them, or absent; all others stay as they were.
 constexpr std::string_view written_keys[] = {
     "description", "display_name", "tools",       "load_skills",       "load_extensions", "codemode",
@@ -253,9 +267,12 @@ JsonObject new_front_matter(const ProfileRequest& request, const JsonObject& pre
   if (const auto color = filled_text(member("color"))) data["color"] = *color;
   if (const auto isolation = one_of(member("isolation"), {"off", "worktree"})) data["isolation"] = *isolation;
   if (const auto persist = flag_member(profile, "persistSession")) data["persist_session"] = *persist;
-  for (const auto& [key, value] : previous)
-    if (std::ranges::find(written_keys, std::string_view(key)) == std::end(written_keys))
-      data.emplace(key, value);
+  const std::vector<std::string> chosen = read_tools(member("tools"), {});
+  for (const auto& [key, value] : previous) {
+    if (std::ranges::find(written_keys, std::string_view(key)) != std::end(written_keys)) continue;
+    const auto kept = key == "disallowed_tools" ? without_chosen(value, chosen) : std::optional(value);
+    if (kept) data.emplace(key, *kept);
+  }
   return data;
 }
 

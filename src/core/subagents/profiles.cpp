@@ -72,11 +72,17 @@ Result<std::string> changeable_folder(const ProfilePlaces& places, std::string_v
   return folder;
 }
 
-/// The file that holds the kind of that name, though it may be called otherwise, or would hold it.
-std::string file_of(const std::string& folder, std::string_view scope, std::string_view name) {
-  for (const SubagentProfile& profile : read_profiles(folder, scope))
-    if (profile.name == name) return *profile.file_path;
-  return join_path(folder, std::string(name) + ".md");
+/// The file that holds the kind of that name, though it may be called otherwise, or would hold it. Fails when
+/// that one is another kind's.
+Result<std::string> file_of(const std::string& folder, std::string_view scope, std::string_view name) {
+  const std::vector<SubagentProfile> profiles = read_profiles(folder, scope);
+  if (const auto own = std::ranges::find(profiles, name, &SubagentProfile::name); own != profiles.end())
+    return *own->file_path;
+  std::string file = join_path(folder, std::string(name) + ".md");
+  for (const SubagentProfile& profile : profiles)
+    if (profile.file_path == file)
+      return fail(ErrorKind::invalid, "{} holds another sub-agent: {}", to_utf8(file), profile.name);
+  return file;
 }
 
 /// Writes a kind's file, unless it is a link by which a project would reach something else.
@@ -181,22 +187,27 @@ Result<SubagentProfile> save_agent_profile(const ProfilePlaces& places, std::str
                                            const Json& profile) {
   const ProfileRequest request = TRY(check_profile_request(profile));
   const std::string folder = TRY(changeable_folder(places, scope));
-  const std::string file = file_of(folder, scope, request.name);
+  const std::string file = TRY(file_of(folder, scope, request.name));
+  // Somebody may have written it by hand, with a slip in its first lines.
+  if (exists(file) && !read_agent_profile(file, scope))
+    return fail(ErrorKind::invalid, "{} is there already, and can't be read as a sub-agent", to_utf8(file));
   JsonObject previous;
-  if (const auto text = read_file(file))
-    if (const auto held = parse_frontmatter(*text); held && held->data.is_object())
+  const auto before = read_file(file);
+  if (before)
+    if (const auto held = parse_frontmatter(*before); held && held->data.is_object())
       previous = held->data.get_object();
   TRY(write_profile(places, scope, file, render_profile_file(request, previous)));
-  auto saved = read_agent_profile(file, scope);
-  if (!saved) return fail("Could not read the saved agent profile");
-  return *std::move(saved);
+  if (auto saved = read_agent_profile(file, scope)) return *std::move(saved);
+  // Such as one that is too long to be read.
+  (void)(before ? write_file(file, *before) : remove_file(file));
+  return fail("Could not read the saved agent profile");
 }
 
 Result<> delete_agent_profile(const ProfilePlaces& places, std::string_view scope, std::string_view name) {
   name = trim(name);
   TRY(check_agent_name(name));
   const std::string folder = TRY(changeable_folder(places, scope));
-  const std::string file = file_of(folder, scope, name);
+  const std::string file = TRY(file_of(folder, scope, name));
   return link_info(file) ? remove_file(file) : Result<>();
 }
 
@@ -207,7 +218,7 @@ Result<SubagentProfile> set_agent_profile_enabled(const ProfilePlaces& places, s
   if (scope == "builtin") return switch_builtin(places, name, enabled);
   TRY(check_agent_name(name));
   const std::string folder = TRY(changeable_folder(places, scope));
-  const std::string file = file_of(folder, scope, name);
+  const std::string file = TRY(file_of(folder, scope, name));
   const auto text = read_file(file);
   if (!text) return fail(ErrorKind::not_found, "Agent profile not found");
   TRY(write_profile(places, scope, file, switch_text(*text, enabled)));

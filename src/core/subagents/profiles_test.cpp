@@ -87,6 +87,48 @@ TEST_F(ProfilesTest, KeepWhatOnlyOthersUnderstand) {
   EXPECT_FALSE(is_file(folder / "agent/agents/other-name.md"));
 }
 
+TEST_F(ProfilesTest, NeverReplaceAFileThatIsNotTheirs) {
+  const std::pair<const char*, const char*> files[] = {
+      {"slip", "---\ndescription: *Always* use this\n---\nMuch work.\n"},
+      {"taken", "---\nname: other\n---\nMuch work.\n"},
+      {"odd", "---\nname: my helper\n---\nMuch work.\n"},
+  };
+  for (const auto& [name, text] : files) {
+    const std::string file = fmt::format("agent/agents/{}.md", name);
+    write(file, text);
+    const auto saved = save_agent_profile(places, "global", Json{{"name", name}, {"systemPrompt", "New"}});
+    ASSERT_FALSE(saved) << name;
+    EXPECT_THAT(saved.error().message, testing::HasSubstr(folder / file));
+    EXPECT_EQ(text_of(file), text);
+  }
+  EXPECT_FALSE(delete_agent_profile(places, "global", "taken"));
+  EXPECT_TRUE(delete_agent_profile(places, "global", "other"));
+
+  ASSERT_TRUE(save_agent_profile(places, "global", Json{{"name", "long"}, {"systemPrompt", "Old"}}));
+  EXPECT_FALSE(save_agent_profile(places, "global",
+                                  Json{{"name", "long"}, {"systemPrompt", std::string(2 << 20, 'x')}}));
+  EXPECT_THAT(text_of("agent/agents/long.md"), testing::HasSubstr("Old"));
+}
+
+TEST_F(ProfilesTest, HaveTheToolsThatWereChosenLast) {
+  const struct {
+    const char *before, *after;
+    std::vector<std::string> chosen = {"read", "bash"};
+  } cases[] = {
+      {"disallowed_tools: bash, write, ext:gh, WebFetch", "disallowed_tools: ext:gh, WebFetch, write\n"},
+      {"disallowed_tools: [Bash]", "---\n"},
+      {"disallowed_tools: all", "disallowed_tools: edit, write, grep, find, ls\n"},
+      {"disallowed_tools: Bash, write", "disallowed_tools: Bash, write\n", {"read"}},
+  };
+  for (const auto& [before, after, chosen] : cases) {
+    write("agent/agents/x.md", fmt::format("---\n{}\n---\n", before));
+    const auto saved = save_agent_profile(places, "global", Json{{"name", "x"}, {"tools", to_json(chosen)}});
+    ASSERT_TRUE(saved) << before;
+    EXPECT_EQ(saved->tools, chosen) << before;
+    EXPECT_THAT(text_of("agent/agents/x.md"), testing::HasSubstr(after)) << before;
+  }
+}
+
 TEST_F(ProfilesTest, OfAProjectDontReachBeyondIt) {
   write("home/.bashrc", "---\n---\n");
   ASSERT_TRUE(create_folders(folder / "repo/app/.nimbo/agents"));
