@@ -1,6 +1,9 @@
 #include "core/sessions/said_text.h"
 
+#include <cstring>
 #include <unordered_set>
+
+#include "harness/session/file.h"
 
 namespace corvid {
 namespace {
@@ -11,11 +14,14 @@ constexpr size_t line_limit = 1 << 20;
 /// first way, this one in the second.
 bool is_tool_result(std::string_view line) {
   constexpr std::string_view message = R"(message":{)";
-  const std::string_view beginning = line.substr(0, 400);
-  const size_t found = beginning.find(message);
-  if (found == beginning.npos) return false;
-  const std::string_view members = beginning.substr(found + message.size());
-  return members.starts_with(R"("role":"toolResult")") || members.starts_with(R"("kind":"tool_result")");
+  const size_t found = line.substr(0, 400).find(message);
+  if (found == line.npos) return false;
+  const std::string_view rest = line.substr(found + message.size());
+  if (!rest.starts_with(R"("role":"toolResult")") && !rest.starts_with(R"("kind":"tool_result")"))
+    return false;
+  // Unless it was cut off, and a message stands behind it. Many times faster than string_view::contains.
+  constexpr std::string_view next = R"({"type":"message")";
+  return !memmem(rest.data(), rest.size(), next.data(), next.size());
 }
 
 void add_entry(const Json& entry, SaidText& said) {
@@ -57,7 +63,12 @@ Result<const SaidText*> SaidTextReader::read(const std::string& path, const std:
     if (stopped || line.size() >= line_limit) said_.complete = false;
     if (stopped) break;
     if (line.size() >= line_limit || is_tool_result(line) || (wanted && !wanted(line))) continue;
-    if (const auto entry = scratch_.parse(line)) add_entry(**entry, said_);
+    if (const auto entry = scratch_.parse(line)) {
+      add_entry(**entry, said_);
+      continue;
+    }
+    for (const std::string_view part : split_joined_entries(line))
+      if (const auto entry = scratch_.parse(part)) add_entry(**entry, said_);
   }
   return &said_;
 }

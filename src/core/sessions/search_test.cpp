@@ -55,6 +55,14 @@ TEST_F(SearchTest, FindsWhatWasSaid) {
   EXPECT_FALSE(search_sessions(sessions, std::string(201, 'x'), cache, CancelToken::none()));
 }
 
+TEST_F(SearchTest, FindsWhatStandsBehindAnEntryThatWasCutOff) {
+  for (const char* role : {"user", "toolResult"}) {
+    const std::string cut_off = say(role, "Some words");
+    add(role, cut_off.substr(0, cut_off.size() - 5) + say("user", "Here I am"));
+  }
+  EXPECT_EQ(find("am"), "user: Here I[am]\ntoolResult: Here I[am]\n");
+}
+
 TEST_F(SearchTest, TellsWhetherAWordWasFoundWhole) {
   add("1", say("user", "the weather station"));
   const auto find_one = [&](std::string_view query) {

@@ -1,5 +1,7 @@
 #include "harness/session/file.h"
 
+#include <ranges>
+
 #include "base/text.h"
 #include "os/file.h"
 #include "os/line_reader.h"
@@ -83,10 +85,42 @@ std::optional<Json> last_entry_in(std::string_view text, const EntryTest& matche
     const std::string_view line = text.substr(before + 1);
     auto entry = parse_json(line, {.max_depth = max_line_depth});
     const auto parts = entry ? std::vector{line} : split_joined_entries(line);
-    if (parts.size() > 1) entry = parse_json(parts.back(), {.max_depth = max_line_depth});
-    if (entry && string_member(*entry, "type") != "session" && matches(*entry)) return *std::move(entry);
-    text.remove_suffix(parts.size() > 1 ? parts.back().size() : line.size() + 1);
+    for (const std::string_view part : std::views::reverse(parts)) {
+      if (parts.size() > 1) entry = parse_json(part, {.max_depth = max_line_depth});
+      if (entry && string_member(*entry, "type") != "session" && matches(*entry)) return *std::move(entry);
+    }
+    text.remove_suffix(line.size());
   }
+}
+
+/// Where the object begins with which `text` ends; 0 when it ends otherwise.
+size_t find_last_object(std::string_view text) {
+  text = text.substr(0, text.find_last_not_of("\r\t ") + 1);
+  if (!text.ends_with('}')) return 0;
+  size_t depth = 0;
+  bool in_string = false;
+  for (size_t at = text.size(); at-- > 0;) {
+    const char c = text[at];
+    if (c == '"') {
+      const size_t before = text.substr(0, at).find_last_not_of('\\') + 1;
+      in_string ^= (at - before) % 2 == 0;  // otherwise it belongs to the string
+    } else if (!in_string && (c == '}' || c == ']')) {
+      ++depth;
+    } else if (!in_string && (c == '{' || c == '[') && --depth == 0) {
+      return at;
+    }
+  }
+  return 0;
+}
+
+/// The same for a whole entry, not for what stands within one, such as the blocks of a message.
+size_t find_last_entry(std::string_view text) {
+  const size_t begin = find_last_object(text);
+  if (begin == 0) return 0;
+  const auto json = parse_json(text.substr(begin), {.max_depth = max_line_depth});
+  const bool is_entry =
+      json && string_member(*json, "type") && string_member(*json, "id") && find_member(*json, "parentId");
+  return is_entry ? begin : 0;
 }
 
 }  // namespace
@@ -196,14 +230,23 @@ Result<> append_session_entry(const std::string& path, std::string_view type, co
 }
 
 std::vector<std::string_view> split_joined_entries(std::string_view line) {
-  std::vector<std::string_view> parts;
-  size_t begin = 0;
-  for (size_t at = 1; (at = line.find(R"({"type":)", at)) != line.npos; ++at) {
-    if (std::string_view(" :,[").contains(line[at - 1])) continue;  // stands within an entry
-    parts.push_back(line.substr(begin, at - begin));
-    begin = at;
+  constexpr std::string_view beginning = R"({"type":)";
+  std::vector<std::string_view> parts;  // the last one first
+  const auto add = [&](std::string_view part) {
+    // Behind what was cut off, the next entry may seem to stand within it.
+    while (const size_t at = find_last_entry(part)) {
+      parts.push_back(part.substr(at));
+      part = part.substr(0, at);
+    }
+    parts.push_back(part);
+  };
+  for (size_t at = line.rfind(beginning); at != line.npos && at > 0; at = line.rfind(beginning, at - 1)) {
+    if (std::string_view(" :,[").contains(line[at - 1])) continue;  // stands within an entry, as a rule
+    add(line.substr(at));
+    line = line.substr(0, at);
   }
-  parts.push_back(line.substr(begin));
+  add(line);
+  std::ranges::reverse(parts);
   return parts;
 }
 

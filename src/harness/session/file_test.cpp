@@ -170,6 +170,10 @@ TEST(SessionFile, ADamagedLineCostsOnlyItself) {
   };
   const std::string a = line("a", ""), b = line("b", "a"), c = line("c", "b"), d = line("d", "b"),
                     torn = b.substr(0, b.size() - 4);
+  const auto torn_behind = [&](std::string_view end) {
+    const std::string whole = line("b", "a", end);
+    return whole.substr(0, whole.size() - 2);
+  };
   struct Case {
     std::string damaged, entries, branch;
   };
@@ -180,6 +184,12 @@ TEST(SessionFile, ADamagedLineCostsOnlyItself) {
                 "a d>a "},
            Case{b + c, "a b>a c>b d>b ", "a b>a d>b "},  // somebody went on without a new line
            Case{torn + c, "a c>a d>a ", "a d>a "},       // and behind a torn one
+           // Also where the next one seems to stand within it.
+           Case{line("b", "a", "one, ") + c, "a b>a c>b d>b ", "a b>a d>b "},
+           Case{torn_behind("a blank ") + c, "a c>a d>a ", "a d>a "},
+           Case{torn_behind("a comma,") + c, "a c>a d>a ", "a d>a "},
+           Case{torn_behind("a list: [") + c, "a c>a d>a ", "a d>a "},
+           Case{torn_behind("a block:[{},") + c, "a c>a d>a ", "a d>a "},
            Case{torn + '\n' + b + '\n' + c, "a b>a c>b d>b ", "a b>a d>b "},  // which was written again
            Case{std::string(9, '\0') + b + '\n' + c, "a b>a c>b d>b ", "a b>a d>b "},  // as after a power cut
        }) {
