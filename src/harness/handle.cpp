@@ -75,6 +75,10 @@ Result<SharedMessage> HarnessHandle::prepare_message(SharedMessage message) cons
 
 Result<std::string> HarnessHandle::enqueue(SharedMessage message, QueueKind queue) {
   message = TRY(prepare_message(std::move(message)));
+  return queue_prepared(std::move(message), queue);
+}
+
+Result<std::string> HarnessHandle::queue_prepared(SharedMessage message, QueueKind queue) {
   const AgentHarness::Lock held = harness_->lock_admission();
   TRY(harness_->require_open());
   return harness_->queues(held).enqueue(std::move(message), queue);

@@ -56,6 +56,9 @@ class HarnessHandle {
   Result<std::string> steer(SharedMessage message);
   Result<std::string> follow_up(SharedMessage message);
   Result<std::string> queue_for_next_run(SharedMessage message);
+  /// These first make the message's images fit, which may take a while. For whoever can't wait then:
+  Result<SharedMessage> prepare_message(SharedMessage message) const;
+  Result<std::string> queue_prepared(SharedMessage message, QueueKind queue);
   /// False when no queue holds that message.
   Result<bool> cancel_queued_message(const std::string& id);
   Result<QueuedTexts> queued_messages() const;
@@ -118,7 +121,6 @@ class HarnessHandle {
 
  private:
   Result<std::string> enqueue(SharedMessage message, QueueKind queue);
-  Result<SharedMessage> prepare_message(SharedMessage message) const;
 
   std::shared_ptr<AgentHarness> harness_;
 };

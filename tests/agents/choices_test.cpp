@@ -67,6 +67,34 @@ TEST_F(AgentsTest, KeepALevelWhereAnotherModelIsChosen) {
   EXPECT_EQ(command({{"type", "get_state"}}).at("thinkingLevel"), "high");
 }
 
+// Ten photos take seconds, and nobody who wants to stop the agent should wait for them.
+TEST_F(AgentsTest, StopWhileImagesAreMadeSmaller) {
+  workshop.script.set_last_answer(ModelReply{{Silence{}}});
+  const auto agent = backend();
+  const CancelToken reached, stopped;
+  const auto fit = [&](std::vector<Content> content, const CancelToken&) -> Result<std::vector<Content>> {
+    reached.cancel();
+    stopped.wait();
+    return content;
+  };
+  ASSERT_TRUE(
+      agent->harness().change_settings([&](HarnessSettings& settings) { settings.fit_images = fit; }));
+  command({{"type", "prompt"}, {"message", "Go"}});
+  ASSERT_TRUE(workshop.model.request(0));
+  auto page = sessions.events("s")->subscribe();
+  TaskGroup people;
+  (void)people.start("photos", [&] {
+    EXPECT_TRUE(agent->prompt("Photos", {{.data = "", .mime_type = "image/png"}}, QueueKind::steer).value());
+  });
+  reached.wait();
+  EXPECT_TRUE(agent->abort());
+  wait_for_event(page, "prompt_done");
+  stopped.cancel();
+  people.wait();
+  EXPECT_FALSE(agent->busy());
+  EXPECT_THAT(agent->harness().queued_messages()->steering, testing::ElementsAre("Photos"));
+}
+
 TEST_F(AgentsTest, TakeTurnsWithAnotherProgram) {
   workshop.script.set_last_answer(ModelReply{{Say{"Yes."}}});
   const auto agent = backend();

@@ -209,15 +209,22 @@ bool NativeBackend::is_behind() {
 
 Result<bool> NativeBackend::prompt(const std::string& text, std::vector<ImageContent> images,
                                    QueueKind queue) {
-  {
+  const uint32_t stops = stops_;
+  const auto turn = speaking_.take("", closing());
+  SharedMessage message = new_user_message(text, std::move(images));
+  for (bool is_prepared = false;; is_prepared = true) {
+    // Not under the lock: large images take a while, in which somebody may want to stop the run.
+    if (is_prepared) message = TRY(harness_->prepare_message(std::move(message)));
     const std::lock_guard lock(turnover_);
     if (closing().cancelled()) return harness_closed_error();
-    if (!busy_) {
-      TRY(run_in_background(
-          [this, text, images = std::move(images)] { return harness_->prompt(text, images); }));
+    // Whoever has stopped the agent meanwhile doesn't want it to begin anew.
+    if (!busy_ && stops == stops_) {
+      TRY(run_in_background([this, message] { return harness_->prompt_messages({message}); }));
       return false;
     }
-    TRY(enqueue(new_user_message(text, std::move(images)), queue));
+    if (!is_prepared) continue;
+    TRY(harness_->queue_prepared(std::move(message), queue));
+    break;
   }
   publish_queues();
   return true;
@@ -263,20 +270,16 @@ Result<Delivered> NativeBackend::deliver(SharedMessage message, const HarnessHan
       return Delivered{Delivered::How::started_run};
     } else {
       // Also when that run hasn't begun yet: it was promised to somebody.
-      delivered.queued_id = TRY(enqueue(std::move(message), how.queue));
+      delivered.queued_id = TRY(harness_->queue_prepared(std::move(message), how.queue));
     }
   }
   publish_queues();
   return delivered;
 }
 
-Result<std::string> NativeBackend::enqueue(SharedMessage message, QueueKind queue) {
-  return queue == QueueKind::steer ? harness_->steer(std::move(message))
-                                   : harness_->follow_up(std::move(message));
-}
-
 Result<> NativeBackend::abort() {
   std::unique_lock lock(turnover_);
+  ++stops_;
   if (const auto promised = promised_) {
     lock.unlock();
     promised->given_up.cancel();

@@ -11,6 +11,7 @@
 
 #include "base/guarded.h"
 #include "base/task.h"
+#include "base/turns.h"
 #include "core/agent/equipment.h"
 #include "core/agent/events.h"
 #include "core/sessions/stats.h"
@@ -141,7 +142,6 @@ class NativeBackend {
   /// What people have changed in the settings counts from the next run on.
   void take_up_settings(const CancelToken& cancel);
   Result<> complete_tools(Equipment::Late which, const CancelToken& cancel);
-  Result<std::string> enqueue(SharedMessage message, QueueKind queue);
   Environment session_variables() const;
   void keep_choices();
   void handle_event(const AgentEvent& event);
@@ -178,12 +178,14 @@ class NativeBackend {
   // There once assembled.
   std::optional<Equipment> equipment_;
   std::optional<HarnessHandle> harness_;
+  Turns speaking_;  // people's messages are taken in the order in which they come
   // Held while a message is queued behind a run, and while a run looks for such at its end: none is left
   // behind in between.
   std::mutex turnover_;
   std::optional<PromisedRun> promised_;  // with turnover_ held, as the next
   std::function<void(const Result<RunOutcome>&)> on_run_end_;
   std::atomic<bool> may_miss_reports_ = true;
+  std::atomic<uint32_t> stops_ = 0;  // so far
   std::atomic<bool> busy_ = false;
   std::atomic<bool> summarises_ = false;
   std::atomic<bool> unwanted_ = false;      // somebody has stopped the run before it began
