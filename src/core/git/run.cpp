@@ -56,14 +56,20 @@ constexpr std::string_view commands_without_filters[] = {
 // In a repository of 50,000 files, git is a quarter faster with large pieces of memory from one place.
 constexpr const char* memory_in_large_pieces =
     "glibc.malloc.hugetlb=1:glibc.malloc.top_pad=16777216:glibc.malloc.arena_max=1";
-// How many megabytes git gets for a question. It reads some files of a repository to their end, and one may
-// be a link to /dev/zero. These are asked about each submodule, many side by side. All do for a million
-// files.
-constexpr std::pair<std::string_view, uint64_t> memory_for_looking[] = {
-    {"config", 40}, {"rev-parse", 40}, {"symbolic-ref", 40}, {"worktree", 40}, {"ls-files", 256},
+// How many megabytes git gets for a question, and how long its answer may be. It reads some files of a
+// repository to their end, and one may be a link to /dev/zero. Those with little are asked about each
+// submodule, many side by side. All do for a million files.
+struct Room {
+  std::string_view command;
+  uint64_t memory;
+  uint64_t answer;
 };
-constexpr uint64_t most_memory = 1024;
-constexpr size_t longest_answer = 64 << 20;  // to a question of our own
+constexpr Room rooms_for_looking[] = {
+    {"config", 40, 8},   {"rev-parse", 40, 1},  {"symbolic-ref", 40, 1},
+    {"worktree", 40, 8}, {"ls-files", 256, 64},
+};
+constexpr Room most_room{"", 1024, 64};
+constexpr size_t longest_complaint = 64 << 10;
 
 Result<ProcessOutput> run(const std::string& folder, std::vector<std::string> settings,
                           ProcessCommand command, const std::vector<std::string>& arguments,
@@ -106,17 +112,23 @@ std::optional<std::string> find_pipe_for_git(const std::string& folder, const Ca
   return std::nullopt;
 }
 
-uint64_t memory_for(std::string_view command) {
-  for (const auto& [known, megabytes] : memory_for_looking)
-    if (command == known) return megabytes << 20;
-  return most_memory << 20;
+/// Options may stand before it, and these have a value of their own.
+std::string_view command_of(const std::vector<std::string>& arguments) {
+  for (size_t at = 0; at < arguments.size(); ++at) {
+    if (!arguments[at].starts_with('-')) return arguments[at];
+    if (arguments[at] == "-c" || arguments[at] == "-C") ++at;
+  }
+  return "";
 }
 
 Result<ProcessOutput> ask(const std::string& folder, const std::vector<std::string>& arguments,
                           const Environment& environment, size_t limit, const CancelToken& cancel) {
+  const auto known = std::ranges::find(rooms_for_looking, command_of(arguments), &Room::command);
+  const Room& room = known == std::end(rooms_for_looking) ? most_room : *known;
   return run(folder, {std::begin(settings_for_looking), std::end(settings_for_looking)},
-             {.environment = environment, .memory = memory_for(arguments.front())}, arguments,
-             {.timeout = 12s, .output = limit}, cancel);
+             {.environment = environment, .memory = room.memory << 20}, arguments,
+             {.timeout = 12s, .output = std::min(limit, room.answer << 20), .errors = longest_complaint},
+             cancel);
 }
 
 Result<Environment> find_environment(const std::string& folder, bool compares_files,
@@ -128,8 +140,8 @@ Result<Environment> find_environment(const std::string& folder, bool compares_fi
   if (!compares_files) return environment;
   TRY(switch_off_project_filters(
       environment, folder, [&](const auto& place, const auto& question) -> Result<std::string> {
-        auto answer = TRY(ask(place, question, environment, longest_answer, cancel));
-        if (answer.truncated) return fail(ErrorKind::too_large, "git {} has no end", question.front());
+        auto answer = TRY(ask(place, question, environment, SIZE_MAX, cancel));
+        if (answer.truncated) return fail(ErrorKind::too_large, "git {} has no end", command_of(question));
         return std::move(answer.output);
       }));
   return environment;
@@ -159,7 +171,7 @@ Result<ProcessOutput> look(const std::string& folder, const std::vector<std::str
                            const CancelToken& cancel, const Environment* harmless = nullptr) {
   return watch_for_pipes(folder, cancel, [&](const CancelToken& over) -> Result<ProcessOutput> {
     if (harmless) return ask(folder, arguments, *harmless, limit, over);
-    const bool compares_files = std::ranges::count(commands_without_filters, arguments.front()) == 0;
+    const bool compares_files = std::ranges::count(commands_without_filters, command_of(arguments)) == 0;
     const Environment environment = TRY(find_environment(folder, compares_files, over));
     return ask(folder, arguments, environment, limit, over);
   });
@@ -181,7 +193,9 @@ Environment git_environment() {
 
 Result<std::string> run_git(const std::string& folder, const std::vector<std::string>& arguments,
                             const CancelToken& cancel) {
-  return TRY(run_git_capped(folder, arguments, SIZE_MAX, cancel)).text;
+  auto output = TRY(run_git_capped(folder, arguments, SIZE_MAX, cancel));
+  if (output.truncated) return fail(ErrorKind::too_large, "git {} has no end", command_of(arguments));
+  return std::move(output.text);
 }
 
 Result<Environment> harmless_git_environment(const std::string& folder, const CancelToken& cancel) {
@@ -206,8 +220,8 @@ Result<std::string> run_git_for_bytes(const std::string& folder, const std::vect
 
 Result<> change_with_git(const std::string& folder, const std::vector<std::string>& arguments,
                          const CancelToken& cancel, std::chrono::minutes limit) {
-  TRY(run(folder, {}, {.environment = git_environment()}, arguments, {.timeout = limit, .grace = 5s},
-          cancel));
+  TRY(run(folder, {}, {.environment = git_environment()}, arguments,
+          {.timeout = limit, .errors = longest_complaint, .grace = 5s}, cancel));
   return {};
 }
 

@@ -16,7 +16,8 @@ namespace corvid {
 /// Ours without secrets, and without what would lead git to another repository. For clones, too.
 Environment git_environment();
 
-/// What git prints, as text. It gets 12 seconds and no input. When git fails, the error is what it says.
+/// What git prints, as text. It gets 12 seconds and no input. When git fails, the error is what it says. An
+/// answer beyond all measure is an error, too.
 Result<std::string> run_git(const std::string& folder, const std::vector<std::string>& arguments,
                             const CancelToken& cancel);
 
@@ -28,7 +29,8 @@ struct CappedGitOutput {
   std::string text;
   bool truncated = false;
 };
-/// The same for what may grow large: git is ended when it has printed `limit` bytes.
+/// The same for what may grow large: git is ended when it has printed `limit` bytes, or more than any answer
+/// to this question has.
 Result<CappedGitOutput> run_git_capped(const std::string& folder, const std::vector<std::string>& arguments,
                                        size_t limit, const CancelToken& cancel,
                                        const Environment* harmless = nullptr);

@@ -186,14 +186,15 @@ void add_line_totals(const std::string& folder, const Environment& harmless, Git
   const auto output =
       run_git_capped(folder,
                      {"-c", "core.bigFileThreshold=32m", "diff-index", "--no-ext-diff", "--no-textconv",
-                      "--no-relative", "--find-renames", "--numstat", "HEAD"},
-                     SIZE_MAX, cancel, &harmless);
+                      "--no-relative", "--find-renames", "--shortstat", "HEAD"},
+                     output_limit, cancel, &harmless);
   if (!output) return;
-  for (const std::string_view line : split(output->text, '\n')) {
-    const auto columns = split(line, '\t');
-    if (columns.size() < 2) continue;
-    status.additions += parse_unsigned(columns[0]).value_or(0);
-    status.deletions += parse_unsigned(columns[1]).value_or(0);
+  // " 2 files changed, 3 insertions(+), 1 deletion(-)"
+  for (const std::string_view part : split(trim(output->text), ',')) {
+    const auto words = split(trim(part), ' ');
+    if (words.size() < 2) continue;
+    if (words[1].starts_with("insertion")) status.additions = parse_unsigned(words[0]).value_or(0);
+    if (words[1].starts_with("deletion")) status.deletions = parse_unsigned(words[0]).value_or(0);
   }
 }
 
