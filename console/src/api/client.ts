@@ -397,12 +397,12 @@ export const api = {
   gitCommit: (cwd: string, sha: string) =>
     request<GitCommitDetails>('GET', `/api/git/commit?cwd=${part(cwd)}&sha=${sha}`),
   commitDiff: (cwd: string, sha: string, path: string, oldPath?: string | null, ignoresBlanks = false) =>
-    request<{ patch: string }>(
+    request<{ patch: string; truncated?: boolean }>(
       'GET',
       `/api/git/commit-diff?cwd=${part(cwd)}&sha=${sha}&path=${part(path)}` +
         (oldPath ? `&oldPath=${part(oldPath)}` : '') +
         (ignoresBlanks ? '&whitespace=ignore' : ''),
-    ).then((answer) => answer.patch),
+    ),
   /** An address of a picture, as it was in a version of the repository. */
   oldPicture: (cwd: string, rev: string, path: string) =>
     `/api/git/commit-blob?cwd=${part(cwd)}&rev=${rev}&path=${part(path)}`,

@@ -119,7 +119,7 @@ TEST_F(GitDiffTest, ShowsOneFileWhereAFolderTakesItsPlace) {
     const auto& [name, original, shown] = files[i];
     const auto patch = git_commit_diff({.folder = root, .id = id, .path = name, .original_path = original},
                                        CancelToken::none());
-    EXPECT_EQ(patch, patches[i]);
+    EXPECT_EQ(patch.value_or(CappedGitOutput()).text, patches[i]);
   }
 }
 

@@ -46,9 +46,16 @@ constexpr FieldList GitCommitDetails::fields = commit_details_fields;
 
 namespace {
 
-/// In the order of GitHistoryCommit, with a NUL between them.
+// Nobody writes such, but a stranger's repository may have messages of any length.
+constexpr size_t longest_history = 8 << 20;
+constexpr size_t longest_message = 1 << 20;
+constexpr size_t longest_subject = 1000;
+constexpr size_t longest_file_list = 4 << 20;  // some 60,000 files
+constexpr size_t longest_patch = 16 << 20;
+
+/// What make_commit takes, with a NUL between them. The subject is last, as it may be cut off.
 std::string commit_format(std::string_view more) {
-  return fmt::format("--pretty=format:%H%x00%h%x00%P%x00%an%x00%ae%x00%aI%x00%s%x00%D{}", more);
+  return fmt::format("--pretty=format:%H%x00%h%x00%P%x00%an%x00%ae%x00%aI%x00%D%x00%s{}", more);
 }
 constexpr size_t commit_parts = 8;
 
@@ -77,8 +84,8 @@ GitHistoryCommit make_commit(std::span<const std::string_view> parts) {
           .author = std::string(parts[3]),
           .author_email = std::string(parts[4]),
           .date = std::string(parts[5]),
-          .subject = std::string(parts[6]),
-          .refs = split_list(parts[7], ',')};
+          .subject = std::string(first_chars(parts[7], longest_subject)),
+          .refs = split_list(parts[6], ',')};
 }
 
 /// As git takes nothing else for: the bytes of a picture have an id, too.
@@ -148,14 +155,14 @@ std::vector<GitHistoryCommit> git_commit_history(const std::string& folder, uint
   if (!root) return commits;
   // Git takes larger numbers for others, and would begin anew.
   const uint64_t passed_over = std::min<uint64_t>(skip, INT32_MAX);
-  const auto output = run_git(*root,
-                              {"log", "-z", "--no-color", commit_format(""), "-n",
-                               std::to_string(std::clamp<uint64_t>(limit, 1, 200)), "--skip",
-                               std::to_string(passed_over), "HEAD", "--"},
-                              cancel);
+  const auto output = run_git_capped(*root,
+                                     {"log", "-z", "--no-color", commit_format(""), "-n",
+                                      std::to_string(std::clamp<uint64_t>(limit, 1, 200)), "--skip",
+                                      std::to_string(passed_over), "HEAD", "--"},
+                                     longest_history, cancel);
   if (!output) return commits;
   // Nothing but a NUL is sure not to occur in a subject.
-  const auto parts = split(*output, '\0');
+  const auto parts = split(output->text, '\0');
   for (size_t at = 0; at + commit_parts <= parts.size(); at += commit_parts)
     commits.push_back(make_commit(std::span(parts).subspan(at, commit_parts)));
   return commits;
@@ -164,24 +171,27 @@ std::vector<GitHistoryCommit> git_commit_history(const std::string& folder, uint
 std::optional<GitCommitDetails> git_commit_details(const std::string& folder, const std::string& id,
                                                    const CancelToken& cancel) {
   const auto commit = commit_name(id);
-  const auto root = commit ? find_git_toplevel(folder, cancel) : std::nullopt;
+  if (!commit) return std::nullopt;
+  const auto root = find_git_toplevel(folder, cancel);
   if (!root) return std::nullopt;
-  const std::vector<std::string> questions[] = {
-      {"show", "-s", "--no-color", commit_format("%x00%B"), *commit},
-      show(*commit, {"--name-status", "-z"}),
-      show(*commit, {"--numstat", "-z"}),
+  const std::pair<std::vector<std::string>, size_t> questions[] = {
+      {{"show", "-s", "--no-color", commit_format("%x00%B"), *commit}, longest_message},
+      {show(*commit, {"--name-status", "-z"}), longest_file_list},
+      {show(*commit, {"--numstat", "-z"}), 2 * longest_file_list},  // more is said of each
   };
-  std::array<std::string, 3> answers;
+  std::array<CappedGitOutput, 3> answers;
   for_each_in_parallel(answers.size(), [&](size_t i) {
-    if (auto output = run_git(*root, questions[i], cancel)) answers[i] = *std::move(output);
+    const auto& [arguments, limit] = questions[i];
+    if (auto output = run_git_capped(*root, arguments, limit, cancel)) answers[i] = *std::move(output);
   });
 
-  const auto parts = split_parts(answers[0], commit_parts + 1);
-  if (parts.size() <= commit_parts) return std::nullopt;
+  const auto parts = split_parts(answers[0].text, commit_parts + 1);
+  if (parts.size() < commit_parts) return std::nullopt;
+  // When it is cut off in its first line, that is all we have of the message.
   GitCommitDetails details{.commit = make_commit(parts),
-                           .body = std::string(trim_end(parts[commit_parts])),
-                           .files = parse_files(split_nul_records({answers[1]}))};
-  const auto counts = parse_counts(split_nul_records({answers[2]}));
+                           .body = std::string(trim_end(parts.back())),
+                           .files = parse_files(split_nul_records(answers[1]))};
+  const auto counts = parse_counts(split_nul_records(answers[2]));
   for (GitCommitFile& file : details.files) {
     const auto found = counts.find(file.path);
     if (found == counts.end()) continue;
@@ -194,22 +204,27 @@ std::optional<GitCommitDetails> git_commit_details(const std::string& folder, co
   return details;
 }
 
-std::optional<std::string> git_commit_diff(const GitCommitDiffOptions& options, const CancelToken& cancel) {
+std::optional<CappedGitOutput> git_commit_diff(const GitCommitDiffOptions& options,
+                                               const CancelToken& cancel) {
   const auto commit = commit_name(options.id);
-  const auto root = commit && is_path_in_repository(options.path) ? find_git_toplevel(options.folder, cancel)
-                                                                  : std::nullopt;
+  if (!commit || !is_path_in_repository(options.path)) return std::nullopt;
+  const auto root = find_git_toplevel(options.folder, cancel);
   if (!root) return std::nullopt;
   std::vector<std::string> arguments{
       "--no-color", "--patch", "--no-ext-diff", "--no-textconv",
       fmt::format("--unified={}", std::min(options.context, max_diff_context))};
   if (options.whitespace == Whitespace::ignored) arguments.emplace_back("--ignore-all-space");
+  const bool is_renamed = options.original_path && is_path_in_repository(*options.original_path);
+  // A file may seem to have become one of those in a folder that has taken its name.
+  if (!is_renamed) arguments.emplace_back("--no-renames");
   arguments = show(*commit, std::move(arguments));
   arguments.insert(arguments.end(), {"--", options.path});
-  if (options.original_path && is_path_in_repository(*options.original_path))
-    arguments.push_back(*options.original_path);
-  const std::string patch =
-      patch_of_file(run_git(*root, arguments, cancel).value_or(""), normalize_path_lexically(options.path));
-  return trim(patch).empty() ? std::nullopt : std::optional(patch);
+  if (is_renamed) arguments.push_back(*options.original_path);
+  auto output = run_git_capped(*root, arguments, longest_patch, cancel);
+  if (!output) return std::nullopt;
+  std::string patch = patch_of_file(output->text, normalize_path_lexically(options.path));
+  if (trim(patch).empty()) return std::nullopt;
+  return CappedGitOutput{std::move(patch), output->truncated};
 }
 
 }  // namespace corvid

@@ -4,6 +4,7 @@
 #include "base/cancel.h"
 #include "base/record.h"
 #include "core/git/diff.h"
+#include "core/git/run.h"
 
 namespace corvid {
 
@@ -38,7 +39,8 @@ struct GitCommitDetails {
   static const FieldList fields;
 };
 
-/// The newest first, 200 at most. Empty when there is none, or no repository.
+/// The newest first, 200 at most. Empty when there is none, or no repository. It ends early at a commit whose
+/// message is beyond all measure.
 std::vector<GitHistoryCommit> git_commit_history(const std::string& folder, uint64_t limit, uint64_t skip,
                                                  const CancelToken& cancel);
 
@@ -55,6 +57,7 @@ struct GitCommitDiffOptions {
   Whitespace whitespace = Whitespace::counts;
 };
 /// The patch of one file in one commit; nothing when the commit didn't change it.
-std::optional<std::string> git_commit_diff(const GitCommitDiffOptions& options, const CancelToken& cancel);
+std::optional<CappedGitOutput> git_commit_diff(const GitCommitDiffOptions& options,
+                                               const CancelToken& cancel);
 
 }  // namespace corvid

@@ -70,7 +70,9 @@ TEST_F(GitHistoryTest, ShowsThePatchOfOneFile) {
   write("a b", "one\n two\n");
   commit();
   GitCommitDiffOptions options{.folder = root, .id = id("HEAD"), .path = "a b", .original_path = "../x"};
-  const auto patch = [&] { return git_commit_diff(options, CancelToken::none()).value_or("(none)"); };
+  const auto patch = [&] {
+    return git_commit_diff(options, CancelToken::none()).value_or(CappedGitOutput{"(none)"}).text;
+  };
   EXPECT_TRUE(patch().ends_with("\n--- a/a b\t\n+++ b/a b\t\n@@ -1,2 +1,2 @@\n one\n-two\n+ two\n"))
       << patch();
   options.whitespace = Whitespace::ignored;
@@ -86,6 +88,20 @@ TEST_F(GitHistoryTest, ShowsThePatchOfOneFile) {
     options.id = other;
     EXPECT_EQ(patch(), "(none)") << other;
   }
+}
+
+TEST_F(GitHistoryTest, ShortensEndlessMessages) {
+  commit("first");
+  write("message", std::string(10 << 20, 'x'));
+  git({"commit", "-q", "--allow-empty", "-F", "message"});
+  const auto commits = git_commit_history(root, 9, 0, CancelToken::none());
+  ASSERT_FALSE(commits.empty());
+  EXPECT_EQ(commits[0].subject, std::string(1000, 'x'));
+  EXPECT_THAT(commits[0].refs, ElementsAre("HEAD -> main"));
+  const auto details = git_commit_details(root, id("HEAD"), CancelToken::none());
+  ASSERT_TRUE(details);
+  EXPECT_GT(details->body.size(), 1'000'000);
+  EXPECT_LT(details->body.size(), 2'000'000);
 }
 
 TEST_F(GitHistoryTest, RunsNoProgramThatARepositoryNames) {

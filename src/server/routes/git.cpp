@@ -208,7 +208,8 @@ http::Response answer_commit_diff(AppState&, const GitQuery& query, const Cancel
   if (!patch) return json_error_response(404, "Diff not found");
   // It may be large.
   std::string text = R"({"patch":)";
-  append_json_string(text, *patch);
+  append_json_string(text, patch->text);
+  if (patch->truncated) text += R"(,"truncated":true)";
   return json_text_response(std::move(text += '}'));
 }
 constexpr Field commit_diff_keys[] = {cwd, sha, path, old_path, context, whitespace};
