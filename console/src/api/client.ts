@@ -385,7 +385,7 @@ export const api = {
       (answer) => answer.repos,
     ),
   worktrees: (cwd: string) =>
-    request<{ worktrees: Worktree[] }>('GET', `/api/worktrees?cwd=${part(cwd)}`).then((answer) => answer.worktrees),
+    request<{ worktrees: Worktree[]; refusal?: string }>('GET', `/api/worktrees?cwd=${part(cwd)}`),
   addWorktree: (cwd: string, branch: string) =>
     request<{ path: string }>('POST', '/api/worktrees', { cwd, branch }),
   removeWorktree: (cwd: string, path: string, force: boolean) =>

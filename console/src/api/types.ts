@@ -213,6 +213,8 @@ export interface GitFile {
 
 export interface GitStatus {
   isGitRepository: boolean;
+  /** What git says when it doesn't open the repository that is there. */
+  refusal?: string;
   repositoryRoot: string | null;
   branch: string | null;
   upstream: string | null;

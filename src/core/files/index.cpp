@@ -89,7 +89,7 @@ FileNames find_files(const std::string& folder, size_t threads, const CancelToke
   // Git would wait for them.
   if (!RemoteDisks().silent_below(absolute_normalized_path(folder)).empty()) return walk(folder, cancel);
   Result<CappedGitOutput> listed;
-  std::optional<std::string> top;  // asked for first: git fails soonest there
+  Result<std::string> top;  // asked for first: git fails soonest there
   Result<std::vector<std::string>> repositories;
   for_each_in_parallel(
       3,

@@ -16,6 +16,7 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
 constexpr auto cache_lifetime = 60s;
+constexpr size_t longest_refusal = 2000;  // some repeat what a repository's settings say
 
 struct CachedLocation {
   Clock::time_point time;
@@ -53,9 +54,12 @@ std::string main_checkout(const std::string& git_folder, const CancelToken& canc
 
 }  // namespace
 
-std::optional<std::string> find_git_toplevel(const std::string& folder, const CancelToken& cancel) {
-  const std::string answer =
-      ask_git(folder, {"rev-parse", "--show-toplevel", "--absolute-git-dir"}, cancel).value_or("");
+Result<std::string> find_git_toplevel(const std::string& folder, const CancelToken& cancel) {
+  const auto none = [] { return fail(ErrorKind::not_found, "Not a git repository"); };
+  const auto output = run_git(folder, {"rev-parse", "--show-toplevel", "--absolute-git-dir"}, cancel);
+  // Where one has been, git names it instead of the folders above.
+  if (!output && output.error().message.contains("not a git repository (or any ")) return none();
+  const std::string answer(trim(TRY(output)));
   const std::string place = absolute_normalized_path(folder);
   // Of two paths, each may have lines in it.
   for (size_t end = answer.find("\n/"); end != answer.npos; end = answer.find("\n/", end + 1)) {
@@ -65,7 +69,23 @@ std::optional<std::string> find_git_toplevel(const std::string& folder, const Ca
     if (uses_it && (same_path(place, top) || path_is_within(place, absolute_normalized_path(top))))
       return top;
   }
-  return std::nullopt;
+  return none();
+}
+
+std::optional<std::string> git_refusal(const Result<std::string>& top) {
+  if (top || top.error().kind == ErrorKind::not_found) return std::nullopt;
+  return std::string(first_chars(top.error().message, longest_refusal));
+}
+
+std::string place_for_git(const std::string& folder, const std::string& file, const CancelToken& cancel) {
+  const auto top = find_git_toplevel(folder, cancel);
+  if (!top) return absolute_path_of_name(file);
+  // The list of changes names files from the folder on, and those beside it from the top.
+  const std::string named = normalize_path_lexically(file);
+  for (const std::string& base : {folder, *top})
+    if (const auto below = path_below(named, normalize_path_lexically(base)))
+      return join_path(absolute_normalized_path(base), *below);
+  return absolute_path_of_name(file);
 }
 
 std::string common_git_folder(const std::string& folder, const CancelToken& cancel) {

@@ -5,12 +5,20 @@
 #include <string>
 
 #include "base/cancel.h"
+#include "base/result.h"
 
 namespace corvid {
 
 /// The top folder of the repository that holds the folder, as git writes it. A repository's own settings
-/// can't lead elsewhere.
-std::optional<std::string> find_git_toplevel(const std::string& folder, const CancelToken& cancel);
+/// can't lead elsewhere. The error has the kind not_found where there is none, and is otherwise what git
+/// says.
+Result<std::string> find_git_toplevel(const std::string& folder, const CancelToken& cancel);
+/// Why git doesn't open a repository that is there, shortly: it may belong to another user.
+std::optional<std::string> git_refusal(const Result<std::string>& top);
+
+/// Where git looks for a file that has this whole path. It follows no link inside a repository: behind one it
+/// has only what lay there before. Elsewhere, and in other repositories than the folder's, links lead on.
+std::string place_for_git(const std::string& folder, const std::string& file, const CancelToken& cancel);
 
 struct RepositoryLocation {
   /// The folder itself; for the top folder of a linked worktree the main checkout's.

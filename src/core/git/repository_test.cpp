@@ -33,7 +33,7 @@ TEST(GitTest, SeesAWorktreeAsPartOfItsRepository) {
   EXPECT_EQ(at("repo/inner").branch, "main");
   EXPECT_EQ(at(".").root, folder.path());
   EXPECT_EQ(find_git_toplevel(folder / "repo/inner", CancelToken::none()), folder / "repo");
-  EXPECT_EQ(find_git_toplevel("/proc", CancelToken::none()), std::nullopt);
+  EXPECT_EQ(find_git_toplevel("/proc", CancelToken::none()).error().kind, ErrorKind::not_found);
 
   ASSERT_TRUE(git({"clone", "-q", "--bare", "repo", "tree/.bare"}));
   ASSERT_TRUE(git({"-C", "tree/.bare", "worktree", "add", "-q", "../main"}));

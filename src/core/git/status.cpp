@@ -39,6 +39,7 @@ constexpr Field git_status_fields[]{
     field<&GitStatus::untracked_truncated>("untrackedTruncated"),
     field<&GitStatus::additions>("additions"),
     field<&GitStatus::deletions>("deletions"),
+    field<&GitStatus::refusal>("refusal"),
 };
 constexpr FieldList GitStatus::fields = git_status_fields;
 
@@ -264,7 +265,7 @@ GitFileState classify_git_status(std::string_view index, std::string_view worktr
 }
 
 GitStatus git_status(const std::string& folder, LineTotals totals, const CancelToken& cancel) {
-  std::optional<std::string> root;
+  Result<std::string> root;
   Result<Environment> harmless;
   GitStatus news, lines;
   Entries new_files;
@@ -281,9 +282,9 @@ GitStatus git_status(const std::string& folder, LineTotals totals, const CancelT
     if (harmless && totals == LineTotals::counted) add_line_totals(folder, *harmless, lines, runs.token());
   });
   root = find_git_toplevel(folder, cancel);
-  if (!root) return {};
+  if (!root) return {.refusal = git_refusal(root)};
   run_beside("git new files", [&] { new_files = list_new_files(*root, news, runs.token()); });
-  GitStatus status{.is_git_repository = true, .repository_root = root};
+  GitStatus status{.is_git_repository = true, .repository_root = *root};
   is_harmless.wait();
   Entries entries = list_changes(*root, harmless, status, cancel);
   runs.wait();

@@ -22,6 +22,7 @@ struct GitFileStatus {
 struct GitStatus {
   bool is_git_repository = false;
   std::optional<std::string> repository_root;
+  std::optional<std::string> refusal;  // what git says when it doesn't open the repository
   std::optional<std::string> branch;
   std::optional<std::string> upstream;
   uint32_t ahead = 0;

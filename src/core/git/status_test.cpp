@@ -81,6 +81,13 @@ TEST_F(GitStatusTest, FoldsManyNewFiles) {
   EXPECT_EQ(list(1).files[0].file_path, root + "/gen/0");
 }
 
+TEST_F(GitStatusTest, SaysWhyGitRefuses) {
+  EXPECT_EQ(status(folder.path()).refusal, std::nullopt) << "there is none";
+  git({"config", "core.repositoryFormatVersion", "99"});
+  EXPECT_THAT(status(root).refusal.value_or(""), testing::HasSubstr("99"));
+  EXPECT_FALSE(status(root).is_git_repository);
+}
+
 TEST_F(GitStatusTest, SaysWhenItCouldNotLook) {
   write("a", "");
   commit();

@@ -113,7 +113,7 @@ constexpr GitRoute status_route{status_keys, in_folder, answer_status};
 http::Response answer_untracked(AppState&, const GitQuery& query, const CancelToken& gone) {
   if (!is_folder(*query.path)) return json_error_response(400, "path must be a directory");
   const auto root = find_git_toplevel(*query.cwd, gone);
-  if (!root) return json_error_response(400, "Not a git repository");
+  if (!root) return json_error_response(400, root.error().message);
   const std::string top = absolute_normalized_path(*root), folder = absolute_normalized_path(*query.path);
   if (folder != top && !path_is_within(folder, top)) return access_denied();
   const UntrackedFiles untracked = list_untracked_files(top, folder, query.limit.value_or(500), gone);
@@ -155,7 +155,7 @@ http::Response answer_blob(AppState&, const GitQuery& query, const CancelToken& 
   const auto type = picture_type(*query.path);
   if (!type) return json_error_response(400, "Not an image");
   const auto root = find_git_toplevel(*query.cwd, gone);
-  if (!root) return json_error_response(400, "Not a git repository");
+  if (!root) return json_error_response(400, root.error().message);
   if (!is_folder(parent_path(*query.path))) return json_error_response(404, "File not found");
   const std::string top = absolute_normalized_path(*root), file = absolute_path_of_name(*query.path);
   if (file == top || !path_is_within(file, top)) return access_denied();
@@ -169,7 +169,7 @@ http::Response answer_commit_blob(AppState&, const GitQuery& query, const Cancel
   const auto type = picture_type(*query.path);
   if (!type) return json_error_response(400, "Not an image");
   const auto root = find_git_toplevel(*query.cwd, gone);
-  if (!root) return json_error_response(400, "Not a git repository");
+  if (!root) return json_error_response(400, root.error().message);
   return send_picture(*root, *query.path, *query.rev, *type, gone);
 }
 constexpr Field commit_blob_keys[] = {cwd, rev, path};
@@ -182,7 +182,10 @@ constexpr GitRoute commit_blob_route{commit_blob_keys, of_commit_blob, answer_co
 
 http::Response answer_history(AppState&, const GitQuery& query, const CancelToken& gone) {
   const auto commits = git_commit_history(*query.cwd, query.limit.value_or(50), query.skip.value_or(0), gone);
-  return json_response({{"commits", to_json(commits)}});
+  JsonObject answer{{"commits", to_json(commits)}};
+  if (commits.empty())
+    if (const auto refusal = git_refusal(find_git_toplevel(*query.cwd, gone))) answer["refusal"] = *refusal;
+  return json_response(std::move(answer));
 }
 constexpr Field history_keys[] = {cwd, limit, skip};
 constexpr GitRoute history_route{history_keys, in_folder, answer_history};

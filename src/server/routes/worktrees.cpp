@@ -66,12 +66,16 @@ http::Response list_worktrees(AppState& state, http::Request& request) {
   allow_worktrees(state, *query.cwd, worktrees, request.gone);
   const auto current = std::ranges::find_if(
       worktrees, [&](const WorktreeInfo& worktree) { return same_path(worktree.path, *query.cwd); });
-  return json_response({{"projectRoot", location.root},
-                        {"projectKey", project_key_for_root(location.root)},
-                        {"isGit", !worktrees.empty()},
-                        {"isTopLevel", location.is_top_level},
-                        {"currentWorktreePath", current == worktrees.end() ? Json() : Json(current->path)},
-                        {"worktrees", to_json(worktrees)}});
+  JsonObject answer{{"projectRoot", location.root},
+                    {"projectKey", project_key_for_root(location.root)},
+                    {"isGit", !worktrees.empty()},
+                    {"isTopLevel", location.is_top_level},
+                    {"currentWorktreePath", current == worktrees.end() ? Json() : Json(current->path)},
+                    {"worktrees", to_json(worktrees)}};
+  if (worktrees.empty())
+    if (const auto refusal = git_refusal(find_git_toplevel(*query.cwd, request.gone)))
+      answer["refusal"] = *refusal;
+  return json_response(std::move(answer));
 }
 
 http::Response refuse_branch_in_use(const WorktreeInfo& worktree) {
