@@ -37,18 +37,25 @@ std::string quote_if_needed(const std::string& path) {
   return quoted.size() == path.size() + 1 ? path : quoted + '"';
 }
 
-/// The file and its repository. Only the folder is resolved: a link is a file of its own.
+/// The file and its repository.
 struct Place {
   std::string root;
   std::string file;
   std::string path;  // from the root on
+
+  /// What is there, without following links: neither the file's own nor one on the way, behind which it is
+  /// gone.
+  Result<FileInfo> info() const {
+    if (absolute_path_of_name(file) != file) return fail(ErrorKind::not_found, "{} is behind a link", file);
+    return link_info(file);
+  }
 };
 
 std::optional<Place> find_place(const GitDiffOptions& options, const CancelToken& cancel) {
   auto root = find_git_toplevel(options.folder, cancel);
   if (!root) root = find_git_toplevel(parent_path(options.file), cancel);
   if (!root) return std::nullopt;
-  Place place{.root = *root, .file = absolute_path_of_name(options.file), .path = {}};
+  Place place{.root = *root, .file = options.file, .path = {}};
   const std::string top = absolute_normalized_path(*root);
   if (place.file != top && path_is_within(place.file, top)) place.path = place.file.substr(top.size() + 1);
   return place;
@@ -58,7 +65,7 @@ std::optional<PorcelainEntry> find_change(const Place& place, const std::string&
                                           const CancelToken& cancel) {
   const auto output = run_git_capped(
       place.root,
-      {"status", "--porcelain=v2", "--find-renames", "--untracked-files=normal", "-z", "--", place.path},
+      {"status", "--porcelain=v2", "--no-renames", "--untracked-files=normal", "-z", "--", place.path},
       SIZE_MAX, cancel);
   const auto records = output ? split_nul_records(*output) : std::vector<std::string>();
   std::optional<PorcelainEntry> change;
@@ -94,8 +101,9 @@ GitFileDiff show_patch(std::string status, std::string patch, bool truncated = f
 
 GitFileDiff diff_new_file(const Place& place, const std::string& status) {
   const auto say = [&](const char* kind) { return GitFileDiff{.kind = kind, .status = status}; };
-  const auto info = link_info(place.file);
-  if (info && info->kind == FileKind::link) {
+  const auto info = place.info();
+  if (!info) return say("unsupported");
+  if (info->kind == FileKind::link) {
     const auto target = read_link(place.file);
     return target ? show_patch(status, synthesize_new_file_diff(place.path, to_utf8(*target), "120000"))
                   : say("unsupported");
@@ -113,6 +121,8 @@ Result<CappedGitOutput> compare(const Place& place, const GitDiffOptions& option
       "diff", "--no-color", "--no-ext-diff", "--no-textconv",
       fmt::format("--unified={}", std::min(options.context, max_diff_context))};
   if (options.whitespace == Whitespace::ignored) arguments.emplace_back("--ignore-all-space");
+  // A file may seem to have become one of those in a folder that has taken its name.
+  if (paths.size() == 1) arguments.emplace_back("--no-renames");
   const auto run = [&](const std::vector<std::string>& versions) {
     std::vector<std::string> all = arguments;
     all.insert(all.end(), versions.begin(), versions.end());
@@ -130,13 +140,12 @@ Result<CappedGitOutput> compare(const Place& place, const GitDiffOptions& option
   return empty_tree ? run({*empty_tree}) : std::move(output);
 }
 
-GitFileDiff diff_known_file(const Place& place, const PorcelainEntry& change, std::string status,
-                            const GitDiffOptions& options, const CancelToken& cancel) {
+GitFileDiff diff_known_file(const Place& place, std::string status, const GitDiffOptions& options,
+                            const CancelToken& cancel) {
   auto original = options.original_path;
-  if (!original || original == place.path || !is_path_in_repository(*original))
-    original = change.original_path;
+  if (original == place.path || !is_path_in_repository(original.value_or(""))) original.reset();
   std::vector<std::string> paths{place.path};
-  if (original && original != place.path) {
+  if (original) {
     paths.insert(paths.begin(), *original);
     if (status == "added") status = "renamed";
   }
@@ -144,6 +153,8 @@ GitFileDiff diff_known_file(const Place& place, const PorcelainEntry& change, st
   const auto say = [&](const char* kind) { return GitFileDiff{.kind = kind, .status = status}; };
   if (!output) return say("unsupported");
   std::string patch = patch_of_file(output->text, place.path);
+  // The last commit knows it by its old name only.
+  if (patch.empty() && original && status == "deleted") patch = patch_of_file(output->text, *original);
   const bool truncated = output->truncated && output->text.ends_with(patch);
   if (patch.contains("\n@@ ")) return show_patch(status, std::move(patch), truncated);
   const bool is_binary = patch.contains("Binary files") || patch.contains("GIT binary patch");
@@ -191,7 +202,7 @@ std::string synthesize_new_file_diff(std::string_view path, std::string_view tex
 GitFileDiff git_file_diff(const GitDiffOptions& options, const CancelToken& cancel) {
   const auto place = find_place(options, cancel);
   if (!place) return {.kind = "unsupported"};
-  const auto info = link_info(place->file);
+  const auto info = place->info();
   const bool is_folder = info && info->kind == FileKind::folder;
   if (place->path.empty()) return {.kind = is_folder ? "directory" : "unsupported"};
   const auto change = find_change(*place, options.scope, cancel);
@@ -201,7 +212,7 @@ GitFileDiff git_file_diff(const GitDiffOptions& options, const CancelToken& canc
   if (!change) return {.kind = info ? "no_changes" : "unsupported"};
   const std::string status(classify_git_status(change->index, change->worktree).status);
   if (status != "untracked") {
-    GitFileDiff diff = diff_known_file(*place, *change, status, options, cancel);
+    GitFileDiff diff = diff_known_file(*place, status, options, cancel);
     if (is_folder && diff.kind == "no_changes") diff.kind = "directory";  // they are inside that repository
     return diff;
   }

@@ -21,7 +21,7 @@ enum class Whitespace : uint8_t { counts, ignored };
 
 struct GitDiffOptions {
   std::string folder;                        // of the repository or in it
-  std::string file;                          // an absolute path
+  std::string file;                          // from place_for_git
   std::optional<std::string> original_path;  // of a renamed file, from the top folder on
   std::string scope = "all";                 // "staged", "unstaged"; all others compare with the last commit
   uint32_t context = 3;                      // lines around each change, 500 at most

@@ -4,6 +4,7 @@
 #include "core/git/blob.h"
 #include "core/git/git_fixture.h"
 #include "core/git/history.h"
+#include "core/git/repository.h"
 #include "core/git/status.h"
 
 namespace corvid {
@@ -12,7 +13,7 @@ namespace {
 struct GitDiffTest : GitTest {
   GitFileDiff diff(const std::string& name, GitDiffOptions options = {}) const {
     options.folder = root;
-    options.file = root + '/' + name;
+    options.file = place_for_git(root, root + '/' + name, CancelToken::none());
     return git_file_diff(options, CancelToken::none());
   }
   /// "deleted: text +0 -1"
@@ -94,19 +95,20 @@ TEST_F(GitDiffTest, ShowsOneFileWhereAFolderTakesItsPlace) {
   write("a", "one\ntwo\nthree\n");
   write("\"ü\t", "one\n");
   write("folder/inner", "one\n");
+  for (const char* name : {"twin", "inner"}) write(name, "the same\n");
   commit();
   git({"mv", "a", "renamed"});
-  ASSERT_TRUE(remove_file(root + "/\"ü\t"));
+  for (const char* name : {"twin", "inner", "\"ü\t"}) ASSERT_TRUE(remove_file(root + '/' + name));
+  write("twin/inner", "the same\n");  // which git takes for the other file
   ASSERT_TRUE(remove_tree(root + "/folder"));
   for (const char* name : {"a/new", "\"ü\t/new", "folder"}) write(name, "new\n");
   write("renamed", "one\ntwo\nthree\nfour\n");
   EXPECT_EQ(show("folder"), "untracked: text +1 -0");
   git({"add", "-A"});
   const std::tuple<std::string, std::string, std::string> files[] = {
-      {"renamed", "a", "renamed: text +1 -0"},
-      {"\"ü\t", "", "deleted: text +0 -1"},
-      {"folder", "", "added: text +1 -0"},
-      {"folder/inner", "", "deleted: text +0 -1"},
+      {"renamed", "a", "renamed: text +1 -0"}, {"\"ü\t", "", "deleted: text +0 -1"},
+      {"folder", "", "added: text +1 -0"},     {"folder/inner", "", "deleted: text +0 -1"},
+      {"twin", "", "deleted: text +0 -1"},  // its twin has gone into a folder of its name
   };
   std::vector<std::string> patches;
   for (const auto& [name, original, shown] : files) {
@@ -121,6 +123,34 @@ TEST_F(GitDiffTest, ShowsOneFileWhereAFolderTakesItsPlace) {
                                        CancelToken::none());
     EXPECT_EQ(patch.value_or(CappedGitOutput()).text, patches[i]);
   }
+}
+
+TEST_F(GitDiffTest, ShowsWhatIsGone) {
+  for (const char* name : {"old", "docs/file", "moved/file"}) write(name, std::string(name) + "\n");
+  commit();
+  git({"mv", "old", "new"});
+  ASSERT_TRUE(remove_file(root + "/new"));
+  EXPECT_EQ(show("new", {.original_path = "old"}), "deleted: text +0 -1");
+
+  // A link has taken the folder's place.
+  ASSERT_TRUE(remove_tree(root + "/docs"));
+  write("moved/file", "one\ntwo\n");
+  ASSERT_TRUE(write_file(folder / "secret", "hush\n"));
+  for (const char* target : {"moved", ".."}) {
+    (void)remove_file(root + "/docs");
+    ASSERT_EQ(::symlink(target, (root + "/docs").c_str()), 0);
+    for (const std::string& from : {root, root + "/moved"}) {
+      const std::string place = place_for_git(from, root + "/docs/file", CancelToken::none());
+      EXPECT_EQ(place, root + "/docs/file");
+      EXPECT_EQ(git_file_diff({.folder = from, .file = place}, CancelToken::none())
+                    .patch.value_or("")
+                    .substr(0, 38),
+                "diff --git a/docs/file b/docs/file\ndel");
+    }
+    EXPECT_EQ(show("docs/secret"), "?: unsupported") << "as for what isn't there";
+  }
+  EXPECT_EQ(place_for_git(folder.path(), root + "/docs/secret", CancelToken::none()), folder / "secret")
+      << "no repository has the link";
 }
 
 TEST_F(GitDiffTest, ShowsWhatIsThereBeforeTheFirstCommitAndInAConflict) {

@@ -57,8 +57,9 @@ struct GitRoute {
   /// The first is the folder in which git is asked.
   std::span<const Needed> needed;
   http::Response (*answer)(AppState& state, const GitQuery& query, const CancelToken& gone);
-  /// What else is a path of the disk. Then the folder may be gone.
-  enum class Second : uint8_t { nothing, folder, file } second = Second::nothing;
+  /// What else is a path of the disk. Then the folder may be gone. Where a changed file is, git has to tell
+  /// first: those who answer see to it that the place is open.
+  enum class Second : uint8_t { nothing, folder, file, changed_file } second = Second::nothing;
 };
 
 bool is_given(const std::optional<std::string>& text) {
@@ -75,10 +76,11 @@ std::optional<http::Response> refuse(const AppState& state, const GitRoute& rout
   if (!folder.starts_with('/') || !second.starts_with('/'))
     return json_error_response(400,
                                alone ? route.needed[0].complaint : "cwd and path must be absolute paths");
+  if (!path_within_allowed_roots(state.workspace_roots, folder)) return access_denied();
   // A link is looked at as a link, wherever it leads.
   const std::string place = route.second == GitRoute::Second::file ? absolute_path_of_name(second)
                                                                    : absolute_normalized_path(second);
-  if (!path_within_allowed_roots(state.workspace_roots, folder) ||
+  if (route.second != GitRoute::Second::changed_file &&
       !place_within_allowed_roots(state.workspace_roots, place))
     return access_denied();
   if (alone && !is_folder(folder)) return json_error_response(404, "Directory not found");
@@ -123,10 +125,12 @@ http::Response answer_untracked(AppState&, const GitQuery& query, const CancelTo
 constexpr Field untracked_keys[] = {cwd, path, limit};
 constexpr GitRoute untracked_route{untracked_keys, of_file, answer_untracked, GitRoute::Second::folder};
 
-http::Response answer_diff(AppState&, const GitQuery& query, const CancelToken& gone) {
+http::Response answer_diff(AppState& state, const GitQuery& query, const CancelToken& gone) {
+  const std::string file = place_for_git(*query.cwd, *query.path, gone);
+  if (!place_within_allowed_roots(state.workspace_roots, file)) return access_denied();
   return json_response(
       git_file_diff({.folder = *query.cwd,
-                     .file = *query.path,
+                     .file = file,
                      .original_path = is_given(query.old_path) ? query.old_path : std::nullopt,
                      .scope = query.scope.value_or("all"),
                      .context = query.context.value_or(3),
@@ -134,7 +138,7 @@ http::Response answer_diff(AppState&, const GitQuery& query, const CancelToken& 
                     gone));
 }
 constexpr Field diff_keys[] = {cwd, path, scope, context, old_path, whitespace};
-constexpr GitRoute diff_route{diff_keys, of_file, answer_diff, GitRoute::Second::file};
+constexpr GitRoute diff_route{diff_keys, of_file, answer_diff, GitRoute::Second::changed_file};
 
 // Pictures, in any version.
 

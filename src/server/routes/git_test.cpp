@@ -140,6 +140,13 @@ TEST_F(GitRoutesTest, OpensNoFolderThatAForgedRepositoryNames) {
   EXPECT_THAT(remove(home, true), StartsWith("400"));
   EXPECT_TRUE(exists(home + "/secret"));
 
+  // A link to it in a folder without a repository.
+  ASSERT_TRUE(create_folders(folder / "plain"));
+  folder.link(folder / "project", "plain/link");
+  add_allowed_root(state.workspace_roots, folder / "plain");
+  EXPECT_THAT(get("git/diff", "cwd=" + (folder / "plain") + "&path=" + (folder / "plain/link/file")),
+              StartsWith("403"));
+
   // A folder that says it belongs to somebody's project.
   run({"init", "-q", "-b", "main", "project"});
   run({"-C", "project", "commit", "-q", "--allow-empty", "-m", "first"});
