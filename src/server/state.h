@@ -13,6 +13,7 @@
 
 #include "base/guarded.h"
 #include "base/ids.h"
+#include "base/turns.h"
 #include "core/mcp/sign_in.h"
 #include "core/models/external_catalog.h"
 #include "core/sessions/index.h"
@@ -40,8 +41,8 @@ class StreamHub;  // server/stream/hub.h
 
 /// What goes on to its end even when the page that asked for it has gone.
 struct LastingChanges {
-  std::mutex worktrees;  // held while git adds or removes one
-  CancelToken end;       // fires when the program ends
+  Turns worktrees;  // of each repository, while git adds or removes one
+  CancelToken end;  // fires when the program ends
 };
 
 /// The newest answer of the release feed.

@@ -65,7 +65,13 @@ std::vector<WorktreeInfo> list_git_worktrees(const std::string& folder, const Ca
 }
 
 std::string worktree_path(const std::string& top, std::string_view branch) {
-  return join_path(top + std::string(beside), sanitize_worktree_name(branch));
+  const std::string path = join_path(top + std::string(beside), sanitize_worktree_name(branch));
+  // In other letters, all branches of the same length would have one folder.
+  const bool is_ascii =
+      std::ranges::all_of(branch, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
+  std::string free = path;
+  for (int number = 2; !is_ascii && link_info(free); ++number) free = fmt::format("{}-{}", path, number);
+  return free;
 }
 
 bool is_branch_name(const std::string& folder, const std::string& name, const CancelToken& cancel) {
@@ -77,9 +83,18 @@ Result<> add_git_worktree(const std::string& folder, const std::string& path, co
   const auto exists = [&](const std::string& reference) {
     return run_git(folder, {"rev-parse", "--verify", "--quiet", reference}, cancel).has_value();
   };
-  const auto add = [&](std::vector<std::string> arguments) {
+  const auto is_there = [&] {
+    return link_info(join_path(path, ".git")) &&
+           std::ranges::any_of(list_git_worktrees(folder, cancel), [&](const WorktreeInfo& worktree) {
+             return !worktree.half_made && same_path(worktree.path, path);
+           });
+  };
+  const auto add = [&](std::vector<std::string> arguments) -> Result<> {
     arguments.insert(arguments.begin(), {"worktree", "add"});
-    return change_with_git(folder, arguments, cancel);
+    auto added = change_with_git(folder, arguments, cancel);
+    // Git takes away what it couldn't finish. What stays was made, and only somebody's hook has failed.
+    if (!added && is_there()) return {};
+    return added;
   };
   if (exists("refs/heads/" + branch)) return add({path, branch});
   // "origin/feature" means the branch "feature" that follows it.

@@ -20,7 +20,8 @@ struct WorktreeInfo {
 /// folder: see is_checkout_of.
 std::vector<WorktreeInfo> list_git_worktrees(const std::string& folder, const CancelToken& cancel);
 
-/// Where the worktree for a branch belongs: beside the repository's top folder.
+/// Where the worktree for a branch belongs: beside the repository's top folder. Something may be there
+/// already.
 std::string worktree_path(const std::string& top, std::string_view branch);
 
 /// Whether git takes the name for a branch and for nothing else.

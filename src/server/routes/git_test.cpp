@@ -1,3 +1,5 @@
+#include <fstream>
+
 #include "base/task.h"
 #include "base/text.h"
 #include "core/git/git_fixture.h"
@@ -106,6 +108,30 @@ TEST_F(GitRoutesTest, KeepsCheckoutsSideBySide) {
   EXPECT_EQ(remove("/etc", true), R"(400 {"error":"Not a worktree of this repository"})");
   EXPECT_EQ(remove(path, true), R"(200 {"success":true})");
   EXPECT_FALSE(exists(beside)) << "it was made for this one";
+}
+
+TEST_F(GitRoutesTest, MakesCheckoutsWhateverTheirNamesAndHooks) {
+  const std::string hook = top + "/.git/hooks/post-checkout";
+  ASSERT_TRUE(write_file(hook, "#!/bin/sh\nexit 1\n", 0755));
+  EXPECT_THAT(add("ветка"), HasSubstr(beside + "/-----\""));
+  EXPECT_THAT(add("метка"), HasSubstr(beside + "/------2\""));
+  EXPECT_THAT(add("метка"), HasSubstr("branch_in_use"));
+
+  // One that goes on and on holds up its own repository only.
+  run({"init", "-q", "-b", "main", "other"});
+  run({"-C", "other", "commit", "-q", "--allow-empty", "-m", "first"});
+  add_allowed_root(state.workspace_roots, folder / "other");
+  ASSERT_EQ(::mkfifo((folder / "pipe").c_str(), 0600), 0);
+  ASSERT_TRUE(write_file(hook, "#!/bin/sh\ncat '" + (folder / "pipe") + "'\n", 0755));
+  std::string answer;
+  TaskGroup slow;
+  ASSERT_TRUE(slow.start("slow", [&] { answer = add("slow"); }));
+  std::ofstream pipe(folder / "pipe");  // waits for the hook
+  const Json other{{"cwd", folder / "other"}, {"branch", "x"}};
+  EXPECT_THAT(ask("POST", "worktrees", write_json(other)), StartsWith("200"));
+  pipe.close();
+  slow.wait();
+  EXPECT_THAT(answer, StartsWith("200"));
 }
 
 TEST_F(GitRoutesTest, RemovesWhatAKilledChangeHasLeft) {

@@ -57,6 +57,13 @@ std::optional<http::Response> refuse_foreign_repository(const AppState& state, c
   return json_error_response(403, "The repository of this folder is in one that isn't open: " + common);
 }
 
+/// Whoever waited for it sees what the one before has made. Other repositories have turns of their own.
+/// Nothing when the program ends.
+std::optional<Turns::Turn> take_turn(LastingChanges& changes, const std::string& folder) {
+  return changes.worktrees.take(absolute_normalized_path(common_git_folder(folder, changes.end)),
+                                changes.end);
+}
+
 http::Response list_worktrees(AppState& state, http::Request& request) {
   const auto query = TRY_OR_ANSWER(http::read_query<ProjectQuery>(request));
   if (!query.cwd) return json_error_response(400, "cwd is required");
@@ -92,12 +99,12 @@ http::Response add_worktree(AppState& state, http::Request& request) {
   const std::string branch(trim(body.branch));
   if (branch.empty()) return json_error_response(400, "Branch name is required");
 
-  // Whoever waited sees what the one before has made.
-  const std::lock_guard turn(state.lasting_changes.worktrees);
   const CancelToken& end = state.lasting_changes.end;
   const auto top = find_git_toplevel(body.cwd, end);
-  if (!top) return json_error_response(400, "Not a git repository");
+  if (!top) return json_error_response(400, top.error().message);
   if (auto refusal = refuse_foreign_repository(state, body.cwd, end)) return *std::move(refusal);
+  const auto turn = take_turn(state.lasting_changes, body.cwd);
+  if (!turn) return internal_error_response(fail_cancelled().error());
   const auto worktrees = list_git_worktrees(body.cwd, end);
   const auto holder = std::ranges::find(worktrees, branch, &WorktreeInfo::branch);
   if (holder != worktrees.end()) return refuse_branch_in_use(*holder);
@@ -126,9 +133,10 @@ http::Response remove_worktree(AppState& state, http::Request& request) {
   const auto body = TRY_OR_ANSWER(http::read_body<RemoveWorktreeBody>(request));
   if (!path_str_within_allowed_roots(state.workspace_roots, body.cwd)) return access_denied();
 
-  const std::lock_guard turn(state.lasting_changes.worktrees);
   const CancelToken& end = state.lasting_changes.end;
   if (auto refusal = refuse_foreign_repository(state, body.cwd, end)) return *std::move(refusal);
+  const auto turn = take_turn(state.lasting_changes, body.cwd);
+  if (!turn) return internal_error_response(fail_cancelled().error());
   const auto worktrees = list_git_worktrees(body.cwd, end);
   const auto worktree = std::ranges::find_if(
       worktrees, [&](const WorktreeInfo& listed) { return same_path(listed.path, body.path); });
