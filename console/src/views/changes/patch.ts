@@ -52,11 +52,21 @@ export function undo(text: string, patch: string): string | null {
 /** What a patch tells of both texts, and the numbers of the newer one's lines. */
 export function sidesOf(patch: string): { before: string; now: string; numbers: number[] } {
   const hunks = hunksOf(patch);
-  // A line without a number stands between them.
-  const join = (pick: (hunk: Hunk) => string[]) => hunks.map((hunk) => pick(hunk).join('\n')).join('\n⋯\n');
+  // Each line has its end, or the last one would seem to change when others come behind it. One without a number
+  // stands between the hunks.
+  const join = (pick: (hunk: Hunk) => string[], isCut = false) =>
+    hunks
+      .map((hunk) => pick(hunk).map((line) => `${line}\n`).join(''))
+      .join('⋯\n')
+      .slice(0, isCut ? -1 : undefined);
   const numbers = hunks.flatMap(({ start, now }, index) => [
     ...(index > 0 ? [0] : []),
     ...now.map((_, line) => start + line),
   ]);
-  return { before: join(({ before }) => before), now: join(({ now }) => now), numbers };
+  const last = hunks.at(-1);
+  return {
+    before: join(({ before }) => before, last?.isCutBefore),
+    now: join(({ now }) => now, last?.isCutNow),
+    numbers,
+  };
 }
