@@ -271,6 +271,43 @@ test('who works in a part of a repository can read all that has changed in it', 
   assert.deepEqual(bench.faults, []);
 });
 
+test('changes count what is new and nothing else, and show what a moved folder has left', async (t) => {
+  const bench = await openWorkbench({
+    prepare(place) {
+      prepare(place);
+      const { project } = place;
+      mkdirSync(join(project, 'docs'));
+      writeFileSync(join(project, 'docs/guide.ts'), 'the old guide\n');
+      appendFileSync(join(project, 'station.ts'), 'appended\n');
+      execFileSync('git', ['-C', project, 'add', '.']);
+      execFileSync('git', ['-C', project, ...person, 'commit', '-qm', 'Go on']);
+      renameSync(join(project, 'docs'), join(project, 'moved'));
+      symlinkSync('moved', join(project, 'docs'));
+      appendFileSync(join(project, 'moved/guide.ts'), 'the new guide\n');
+    },
+  });
+  await showChanges(t, bench);
+  const { page, project } = bench;
+  const changes = page.getByRole('region', { name: 'Changes' });
+  const row = changes.getByRole('button', { name: 'moved/guide.ts' });
+  await row.getByText('+2').waitFor();
+  appendFileSync(join(project, 'moved/guide.ts'), 'and more\n');
+  await bench.answer('Good evening.');
+  await bench.say('Hello again');
+  await row.getByText('+3').waitFor();
+
+  await changes.getByRole('button', { name: 'docs/guide.ts' }).click();
+  await changes.locator('.cm-deletedChunk').getByText('the old guide').waitFor();
+  assert.equal(await changes.getByText('the new guide').count(), 0);
+
+  await changes.getByRole('button', { name: 'Go on' }).click();
+  await changes.getByRole('button', { name: 'station.ts' }).click();
+  await changes.locator('.cm-changedLine').getByText('appended').waitFor();
+  assert.equal(await changes.locator('.cm-changedLine').count(), 1);
+  assert.deepEqual(await changes.locator('.cm-deletedChunk').allTextContents(), ['']);
+  assert.deepEqual(bench.faults, []);
+});
+
 test('the list of sessions can be dragged so wide that the talk has no room, and back', async (t) => {
   const bench = await openWorkbench({ prepare });
   await showChanges(t, bench);
