@@ -13,15 +13,16 @@
 
 namespace corvid {
 
-/// Costs the same memory whatever the command prints.
+/// Costs the same memory whatever the command prints. Of a progress bar only its newest state is left: the
+/// others would push out what counts.
 class ShellOutput {
  public:
   explicit ShellOutput(HarnessEnv& env) : env_(env) {}
 
   /// For the command's two streams, which come out in the order of their arrival.
-  void add_output(std::string_view bytes) { add(output_filter_, bytes); }
-  void add_errors(std::string_view bytes) { add(errors_filter_, bytes); }
-  /// Completes the file.
+  void add_output(std::string_view bytes) { add(output_, errors_, bytes); }
+  void add_errors(std::string_view bytes) { add(errors_, output_, bytes); }
+  /// To be called when nothing more comes. Completes the file, too.
   void finish();
 
   /// The end of what came so far.
@@ -33,13 +34,24 @@ class ShellOutput {
   const std::string& missing() const { return missing_; }
 
  private:
-  void add(ControlFilter& filter, std::string_view bytes);
-  void write_over(std::string& text);
+  struct Stream {
+    ControlFilter filter;
+    std::string line;           // the open one, as long as something may be written over it
+    bool is_bar = false;        // something has been
+    bool is_kept = false;       // its beginning is in the text already
+    bool ended_itself = false;  // the newest piece, and not because a block was full
+  };
+  void add(Stream& stream, Stream& other, std::string_view bytes);
+  void write(Stream& stream, std::string_view text);
+  void go_back(Stream& stream, std::string_view next, bool came_alone);
+  void end_line(Stream& stream);
+  void keep_line(Stream& stream);
+  void keep(std::string_view text);
   void begin_file();
   void write_pending();
 
   HarnessEnv& env_;
-  ControlFilter output_filter_, errors_filter_;
+  Stream output_, errors_;
   TailBuffer tail_;
   TextSize size_;
 

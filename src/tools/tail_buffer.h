@@ -20,8 +20,6 @@ class TailBuffer {
     cut_ = true;
   }
 
-  void drop_open_line() { text_.erase(text_.rfind('\n') + 1); }
-
   const std::string& text() const { return text_; }
   bool cut() const { return cut_; }
 

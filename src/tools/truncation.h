@@ -24,7 +24,6 @@ struct TextSize {
   TextSize() = default;
   explicit TextSize(std::string_view text) { add(text); }
   void add(std::string_view text);
-  void drop_open_line() { bytes -= std::exchange(open_line, 0); }
 
   uint64_t lines() const { return line_feeds + (open_line > 0 ? 1 : 0); }
   uint64_t last_line() const { return open_line > 0 ? open_line : closed_line; }

@@ -1,0 +1,52 @@
+#include "tools/shell_output.h"
+
+#include <gtest/gtest.h>
+
+#include "base/text.h"
+#include "tools/tool_fixture.h"
+
+namespace corvid {
+namespace {
+
+struct ShellOutputTest : testing::Test, ToolFixture {
+  /// What is left of these pieces; "!" marks those of the errors' stream.
+  std::string read(const std::vector<std::string>& pieces) {
+    ShellOutput output(*context.env);
+    for (const std::string& piece : pieces)
+      piece.starts_with('!') ? output.add_errors(piece.substr(1)) : output.add_output(piece);
+    output.finish();
+    return output.tail().content;
+  }
+};
+
+TEST_F(ShellOutputTest, WritesOverNothingButBars) {
+  const std::string block(5000, 'x');
+  const std::pair<std::vector<std::string>, std::string> cases[] = {
+      // States that come one by one, begin with a return, or are told at once by git and others.
+      {{"a\none", "\rtwo", "\rthree\nb"}, "a\nthree\nb"},
+      {{"one\r", "two\rthree\r", "done\n"}, "done\n"},
+      {{"\r 1 %\r 2 %\r 3 %\r\n"}, " 3 %\n"},
+      {{"Got 1% (1/9)\rGot 2% (2/9)\rGot 9, done.\n"}, "Got 9, done.\n"},
+      // Lines of a file with Windows' line ends, within others or joined, wherever a block ends.
+      {{"line a,1\r end\nline b,2\r end\n"}, "line a,1 end\nline b,2 end\n"},
+      {{" 1\r  2\r  3%\r  4%\r\n"}, " 1  2  3%  4%\n"},
+      {{block + "a", "\r b\n"}, block + "a b\n"},
+      {{block + "a\r", " b\r c\n"}, block + "a b c\n"},
+      // What one stream says is no bar of the other's.
+      {{"!\r 0", "{\"a\":", "!\r 50", "1", "!\r 99", "!\n", "}"}, "{\"a\":1}\n 99\n"},
+      {{"!\r 0", "{}\n", "!\r 99\n", "b\n"}, "{}\n 99\nb\n"},
+      {{"Look... ", "!no such thing\n", "failed\n"}, "Look... no such thing\nfailed\n"},
+      {{"\r 0" + block, "\r 99\n"}, " 0" + block + "\n 99\n"},
+      {{block, "\r 1 %", "\r 2 %\n"}, block + " 1 %\n 2 %\n"},
+  };
+  for (const auto& [pieces, left] : cases) EXPECT_EQ(read(pieces), left);
+
+  // Only whole lines of the end are shown: the bar would be all.
+  std::string line;
+  for (int i = 0; i < 20; ++i) line += block;
+  EXPECT_TRUE(read({"!\r 0", line, "!\r 99\n", "end"}).ends_with("xend"));
+  EXPECT_EQ(read({"!\r 0", line, "!\rfailed\n", "end\n"}), "failed");
+}
+
+}  // namespace
+}  // namespace corvid
