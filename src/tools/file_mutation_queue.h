@@ -12,7 +12,7 @@ namespace corvid {
 using FileTurn = Turns::Turn;
 
 /// Waits until all who asked before have finished with the file that the path leads to, which need
-/// not exist yet. Take one turn at a time.
+/// not exist yet. Take one turn at a time. Fails when its disk doesn't answer.
 FsResult<FileTurn> take_file_turn(const std::string& path, const CancelToken& cancel);
 
 }  // namespace corvid

@@ -11,10 +11,10 @@ AgentToolOutcome run_write(const ExecutionToolContext& context, const Json& argu
                            const CancelToken& cancel, const ToolUpdateSink&) {
   const WriteInput input = TRY(decode_tool_input<WriteInput>("write", arguments));
   const std::string path = TRY(context.env->resolve_path(normalize_tool_path_text(input.path), cancel));
+  const FileTurn turn = TRY(take_file_turn(path, cancel));
   // Somebody may have removed it meanwhile: made anew, it would lack all that was there.
   if (const std::string& folder = context.env->base_dir(); path_is_within(path, folder) && !is_folder(folder))
     return std::unexpected(FsError{"working directory does not exist", folder, ErrorKind::not_found});
-  const FileTurn turn = TRY(take_file_turn(path, cancel));
   TRY(context.env->write_file(path, input.content, cancel));
   return text_result("Successfully wrote to " + input.path);
 }
