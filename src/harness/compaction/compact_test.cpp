@@ -2,6 +2,7 @@
 
 #include "base/time.h"
 #include "harness/compaction/cut_point.h"
+#include "harness/compaction/summary.h"
 #include "harness/compaction/summary_prompts.h"
 #include "harness/harness_fixture.h"
 #include "harness/session/durable_store.h"
@@ -193,6 +194,14 @@ TEST(Compaction, TheSummariserGetsWhatTheModelWould) {
       return say("summary");
     });
   EXPECT_EQ(test.harness.compact().value().outcome, OperationOutcome::completed);
+}
+
+TEST(Compaction, NobodyIsAskedToSummariseNothing) {
+  const std::vector<SharedMessage> picture{
+      std::make_shared<const AgentMessage>(UserMessage{.content = std::vector<Content>{ImageContent()}})};
+  const PreparedCompaction prepared{.messages_to_summarize = picture, .turn_prefix_messages = picture};
+  EXPECT_EQ(summarize_compaction(prepared, {.provider = nullptr}).value().summary,
+            SharedText("No prior history."));
 }
 
 TEST(Compaction, AModelThatHasThoughtTooLongIsAskedOnceMore) {

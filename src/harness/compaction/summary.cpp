@@ -150,9 +150,9 @@ Result<Summary> summarize(const Task& task, std::optional<std::string> summary,
   return Summary{*std::move(summary), usage};
 }
 
-Result<Summary> summarize_history(const PreparedCompaction& prepared, const SummarizerContext& context) {
-  const auto& previous = prepared.previous_summary;
-  return summarize({.texts = serialize_conversation_for_summary(prepared.messages_to_summarize),
+Result<Summary> summarize_history(std::vector<std::string> texts, const std::optional<SharedText>& previous,
+                                  const SummarizerContext& context) {
+  return summarize({.texts = std::move(texts),
                     .instructions = initial_summary_instructions,
                     .share_of_reserve = 0.8,
                     .what = "Summarization",
@@ -160,15 +160,15 @@ Result<Summary> summarize_history(const PreparedCompaction& prepared, const Summ
                    previous ? std::optional(previous->str()) : std::nullopt, context);
 }
 
-Result<Summary> summarize_turn_prefix(const PreparedCompaction& prepared, const SummarizerContext& context) {
-  return summarize({.texts = serialize_conversation_for_summary(prepared.turn_prefix_messages),
+Result<Summary> summarize_turn_prefix(std::vector<std::string> texts, const SummarizerContext& context) {
+  return summarize({.texts = std::move(texts),
                     .instructions = turn_prefix_instructions,
                     .share_of_reserve = 0.5,
                     .what = "Turn prefix summarization"},
                    std::nullopt, context);
 }
 
-// For when only the first part of a turn is to be summarised.
+// For when only the first part of a turn is to be summarised, or nothing that has a text.
 Summary unchanged_history(const PreparedCompaction& prepared) {
   return {.text = prepared.previous_summary ? prepared.previous_summary->str() : "No prior history."};
 }
@@ -184,9 +184,13 @@ JsonArray paths_json(const auto& paths) {
 Result<CompactionEntry> summarize_compaction(const PreparedCompaction& prepared,
                                              const SummarizerContext& context) {
   Summary summary = unchanged_history(prepared);
-  if (!prepared.messages_to_summarize.empty()) summary = TRY(summarize_history(prepared, context));
-  if (!prepared.turn_prefix_messages.empty()) {
-    const Summary prefix = TRY(summarize_turn_prefix(prepared, context));
+  // Pictures have no text, for instance. A model that gets none makes a history up.
+  auto history = serialize_conversation_for_summary(prepared.messages_to_summarize);
+  auto turn_prefix = serialize_conversation_for_summary(prepared.turn_prefix_messages);
+  if (!history.empty())
+    summary = TRY(summarize_history(std::move(history), prepared.previous_summary, context));
+  if (!turn_prefix.empty()) {
+    const Summary prefix = TRY(summarize_turn_prefix(std::move(turn_prefix), context));
     summary.text += "\n\n---\n\n**Turn Context (split turn):**\n\n" + prefix.text;
     add_usage(summary.usage, prefix.usage);
   }
