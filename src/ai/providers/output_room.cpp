@@ -1,50 +1,41 @@
 #include "ai/providers/output_room.h"
 
 #include <algorithm>
+#include <ranges>
+
+#include "ai/context_size.h"
 
 namespace corvid {
 namespace {
 
-uint64_t size_of(const Json& value) {
-  if (value.is_string()) return value.get_string().size() + 2;
-  uint64_t size = 4;
-  if (value.is_array())
-    for (const Json& item : value.get_array()) size += size_of(item);
-  if (value.is_object())
-    for (const auto& member : value.get_object()) size += member.key().size() + size_of(member.value());
-  return size;
-}
-
-uint64_t size_of(const std::vector<Content>& content) {
-  constexpr uint64_t image = 4800;
-  uint64_t size = 0;
-  for (const Content& block : content) {
-    if (const auto* text = std::get_if<TextContent>(&block)) size += text->text.size();
-    if (const auto* thinking = std::get_if<ThinkingContent>(&block)) size += thinking->thinking.size();
-    if (const auto* call = std::get_if<ToolCall>(&block))
-      size += call->name.size() + size_of(call->arguments);
-    if (std::holds_alternative<ImageContent>(block)) size += image;
-  }
-  return size;
-}
-
-uint64_t size_of(const AgentMessage& message) {
-  if (const auto* reply = std::get_if<AssistantMessage>(&message)) return size_of(reply->content);
-  if (const auto* result = std::get_if<ToolResultMessage>(&message)) return size_of(result->content);
+uint64_t length_of(const AgentMessage& message) {
+  if (const auto* reply = std::get_if<AssistantMessage>(&message)) return length_for_model(reply->content);
+  if (const auto* result = std::get_if<ToolResultMessage>(&message)) return length_for_model(result->content);
   const auto* user = std::get_if<UserMessage>(&message);
   if (!user) return 0;
   const auto* text = std::get_if<SharedText>(&user->content);
-  return text ? text->size() : size_of(std::get<std::vector<Content>>(user->content));
+  return text ? length_for_model(*text) : length_for_model(std::get<std::vector<Content>>(user->content));
+}
+
+int64_t time_of(const AgentMessage& message) {
+  return std::visit([](const auto& held) { return held.timestamp; }, message);
 }
 
 }  // namespace
 
 uint64_t estimate_prompt_tokens(const ProviderContext& context) {
-  uint64_t bytes = context.system_prompt ? context.system_prompt->size() : 0;
-  for (const SharedMessage& message : context.messages) bytes += size_of(*message);
+  uint64_t length = 0;
+  for (const SharedMessage& message : context.messages | std::views::reverse) {
+    // A reply that is older than the beginning has counted what a summary has replaced since.
+    const auto* reply = std::get_if<AssistantMessage>(&*message);
+    if (reply && reply->timestamp > time_of(*context.messages.front()))
+      if (const uint64_t counted = counted_tokens(*reply)) return counted + estimate_tokens(length);
+    length += length_of(*message);
+  }
+  if (context.system_prompt) length += length_for_model(*context.system_prompt);
   for (const Tool& tool : context.tools)
-    bytes += tool.name.size() + tool.description.size() + size_of(*tool.parameters);
-  return (bytes + 3) / 4;
+    length += tool.name.size() + tool.description.size() + write_json(*tool.parameters).size();
+  return estimate_tokens(length);
 }
 
 uint64_t fit_output_limit(uint64_t limit, const Model& model, uint64_t prompt_tokens) {

@@ -5,7 +5,7 @@
 
 namespace corvid {
 
-/// Roughly, from the sizes of the texts.
+/// What the service counted for the newest reply, and roughly what came after it.
 uint64_t estimate_prompt_tokens(const ProviderContext& context);
 
 /// The limit, lowered to what the conversation leaves of the window: services that count both together refuse

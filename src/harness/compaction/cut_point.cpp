@@ -2,48 +2,28 @@
 
 #include <algorithm>
 
+#include "ai/context_size.h"
 #include "harness/session/context.h"
 #include "harness/session/messages.h"
 
 namespace corvid {
 namespace {
 
-constexpr size_t image_bytes = 4800;
-
-size_t bytes_of(const std::vector<Content>& content) {
-  size_t bytes = 0;
-  for (const Content& block : content) {
-    if (const auto* text = std::get_if<TextContent>(&block)) bytes += text->text.size();
-    if (std::holds_alternative<ImageContent>(block)) bytes += image_bytes;
-  }
-  return bytes;
-}
-
-size_t bytes_of(const UserMessage& message) {
+uint64_t length_of(const UserMessage& message) {
   const auto* text = std::get_if<SharedText>(&message.content);
-  return text ? text->size() : bytes_of(std::get<std::vector<Content>>(message.content));
+  return text ? length_for_model(*text) : length_for_model(std::get<std::vector<Content>>(message.content));
 }
 
-size_t bytes_of(const AssistantMessage& message) {
-  size_t bytes = 0;
-  for (const Content& block : message.content) {
-    if (const auto* text = std::get_if<TextContent>(&block)) bytes += text->text.size();
-    if (const auto* thinking = std::get_if<ThinkingContent>(&block)) bytes += thinking->thinking.size();
-    if (const auto* call = std::get_if<ToolCall>(&block))
-      bytes += call->name.size() + write_json(call->arguments).size();
-  }
-  return bytes;
+uint64_t length_of(const CustomMessage& message) {
+  if (const auto data = branch_summary_data_of(message)) return length_for_model(data->summary);
+  if (const auto data = compaction_summary_data_of(message)) return length_for_model(data->summary);
+  if (const auto data = bash_execution_data_of(message))
+    return length_for_model(data->command) + length_for_model(data->output);
+  return length_for_model(message.content);
 }
 
-size_t bytes_of(const ToolResultMessage& message) {
-  return bytes_of(message.content);
-}
-
-size_t bytes_of(const CustomMessage& message) {
-  if (const auto data = branch_summary_data_of(message)) return data->summary.size();
-  if (const auto data = compaction_summary_data_of(message)) return data->summary.size();
-  if (const auto data = bash_execution_data_of(message)) return data->command.size() + data->output.size();
-  return bytes_of(message.content);
+uint64_t length_of(const auto& message) {
+  return length_for_model(message.content);
 }
 
 bool has_role(const SessionEntry& entry, std::string_view role) {
@@ -142,7 +122,8 @@ void collect_paths(const Json& details, std::string_view key, std::set<std::stri
 }  // namespace
 
 int64_t estimate_message_tokens(const AgentMessage& message) {
-  return (std::visit([](const auto& held) { return bytes_of(held); }, message) + 3) / 4;
+  return static_cast<int64_t>(
+      estimate_tokens(std::visit([](const auto& held) { return length_of(held); }, message)));
 }
 
 ContextTokenEstimate find_last_assistant_usage(const std::vector<SharedMessage>& messages) {
@@ -153,17 +134,11 @@ ContextTokenEstimate find_last_assistant_usage(const std::vector<SharedMessage>&
   ContextTokenEstimate estimate;
   for (size_t i = messages.size(); i-- > 0;) {
     const auto* reply = std::get_if<AssistantMessage>(messages[i].get());
-    if (reply && reply->stop_reason != StopReason::error && reply->stop_reason != StopReason::aborted &&
-        reply->timestamp > compacted_at) {
-      const Usage& usage = reply->usage;
-      estimate.usage_tokens = usage.total_tokens > 0
-                                  ? usage.total_tokens
-                                  : usage.input + usage.output + usage.cache_read + usage.cache_write;
-      if (estimate.usage_tokens > 0) {
-        estimate.last_usage_index = i;
-        break;
-      }
-      estimate.usage_tokens = 0;
+    if (reply && reply->timestamp > compacted_at)
+      estimate.usage_tokens = static_cast<int64_t>(counted_tokens(*reply));
+    if (estimate.usage_tokens > 0) {
+      estimate.last_usage_index = i;
+      break;
     }
     estimate.trailing_tokens += estimate_message_tokens(*messages[i]);
   }

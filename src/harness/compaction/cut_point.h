@@ -13,7 +13,7 @@
 
 namespace corvid {
 
-/// A token is taken for four bytes, an image for 1200 tokens.
+/// See length_for_model.
 int64_t estimate_message_tokens(const AgentMessage& message);
 
 struct ContextTokenEstimate {

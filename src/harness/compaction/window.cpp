@@ -1,7 +1,9 @@
 #include "harness/compaction/window.h"
 
 #include <algorithm>
+#include <numeric>
 
+#include "ai/context_size.h"
 #include "base/text.h"
 #include "harness/compaction/cut_point.h"
 
@@ -35,11 +37,11 @@ void for_each_text(Message& message, const Function& function) {
   if (auto* blocks = std::get_if<std::vector<Content>>(&user->content)) visit(*blocks);
 }
 
-std::vector<size_t> text_sizes(const std::vector<SharedMessage>& messages) {
-  std::vector<size_t> sizes;
+std::vector<uint64_t> text_lengths(const std::vector<SharedMessage>& messages) {
+  std::vector<uint64_t> lengths;
   for (const SharedMessage& message : messages)
-    for_each_text(*message, [&](const SharedText& text) { sizes.push_back(text.size()); });
-  return sizes;
+    for_each_text(*message, [&](const SharedText& text) { lengths.push_back(length_for_model(text)); });
+  return lengths;
 }
 
 }  // namespace
@@ -56,11 +58,11 @@ CompactionSettings fit_to_window(CompactionSettings settings, uint64_t window) {
 }
 
 int64_t count_context_tokens(const std::vector<SharedMessage>& messages) {
-  // The request that was counted may have been shortened. Few texts have more bytes for a token than that.
-  constexpr int64_t most_bytes_per_token = 6;
-  int64_t bytes = 0;
-  for (const size_t size : text_sizes(messages)) bytes += static_cast<int64_t>(size);
-  return std::max(find_last_assistant_usage(messages).tokens, bytes / most_bytes_per_token);
+  // The request that was counted may have been shortened. Few texts are longer for a token than that.
+  constexpr uint64_t longest_token = 6;
+  const std::vector<uint64_t> lengths = text_lengths(messages);
+  const uint64_t least = std::accumulate(lengths.begin(), lengths.end(), uint64_t{0}) / longest_token;
+  return std::max(find_last_assistant_usage(messages).tokens, static_cast<int64_t>(least));
 }
 
 bool was_too_long(const AssistantMessage& reply) {
@@ -85,24 +87,27 @@ std::optional<std::vector<SharedMessage>> shorten_long_texts(const std::vector<S
                                                              int64_t tokens) {
   const int64_t excess = (count_context_tokens(messages) - tokens) * bytes_per_token;
   if (excess <= 0) return std::nullopt;
-  const std::vector<size_t> sizes = text_sizes(messages);
-  const auto saved_by = [&](size_t limit) {
+  const std::vector<uint64_t> lengths = text_lengths(messages);
+  const auto saved_by = [&](uint64_t limit) {
     int64_t saved = 0;
-    for (const size_t size : sizes) saved += static_cast<int64_t>(size - std::min(size, limit));
+    for (const uint64_t length : lengths) saved += static_cast<int64_t>(length - std::min(length, limit));
     return saved;
   };
-  constexpr size_t least = 1000;
-  size_t limit = sizes.empty() ? 0 : std::ranges::max(sizes);
+  constexpr uint64_t least = 1000;
+  uint64_t limit = lengths.empty() ? 0 : std::ranges::max(lengths);
   if (limit <= least) return std::nullopt;
   while (limit > least && saved_by(limit) < excess) limit = std::max(least, limit - limit / 8);
 
   std::vector<SharedMessage> shortened = messages;
   for (SharedMessage& message : shortened) {
     bool is_long = false;
-    for_each_text(*message, [&](const SharedText& text) { is_long |= text.size() > limit; });
+    for_each_text(*message, [&](const SharedText& text) { is_long |= length_for_model(text) > limit; });
     if (!is_long) continue;
     AgentMessage changed = *message;
-    for_each_text(changed, [&](SharedText& text) { text = leave_out_middle(text, limit); });
+    for_each_text(changed, [&](SharedText& text) {
+      const uint64_t length = length_for_model(text);
+      if (length > limit) text = leave_out_middle(text, limit * text.size() / length);
+    });
     message = std::make_shared<const AgentMessage>(std::move(changed));
   }
   return shortened;
