@@ -63,15 +63,18 @@ void sweep_idle_sessions(AppState& state, const CancelToken& cancel) {
   // a second, in which others wait.
   constexpr std::clock_t much_work = CLOCKS_PER_SEC / 2;
   std::clock_t tidied_at = std::clock();
+  bool once_more = false;  // for what idle threads still held: by then they have ended
   do {
     for (const IdleSweep sweep : idle_sweeps)
       for (const std::string& session : sweep(state, state.idle_timeout)) {
         log_info("corvid", "closed an idle agent session", {{"session", session}});
         tidied_at = 0;
       }
-    if (std::clock() - tidied_at < much_work || !state.sessions->running_ids().empty()) continue;
+    const bool has_worked = std::clock() - tidied_at >= much_work;
+    if (!(has_worked || once_more) || !state.sessions->running_ids().empty()) continue;
     return_small_blocks();
     tidied_at = std::clock();
+    once_more = has_worked;
   } while (cancel.sleep_for(sweep_interval));
 }
 
