@@ -149,6 +149,7 @@ std::string resolve_base_url(std::string_view base_url) {
 }
 
 Model to_provider_model(const ModelDef& definition) {
+  constexpr uint64_t largest_window = 1'000'000'000'000;  // what is counted with it must not overflow
   return {
       .id = definition.id,
       .name = definition.name,
@@ -159,7 +160,7 @@ Model to_provider_model(const ModelDef& definition) {
       .thinking_level_map = read_thinking_level_map(definition.thinking_level_map),
       .input = read_input(definition.input),
       .cost = read_cost(definition.cost),
-      .context_window = definition.context_window.value_or(0),
+      .context_window = std::min(definition.context_window.value_or(0), largest_window),
       .max_tokens = output_limit(definition),
       .compat = read_compat(definition.compat, definition.api),
   };

@@ -20,6 +20,7 @@ TEST(ModelDefinition, BecomesAModelWithWhatMakesSense) {
       R"("costConfigured":false,"contextWindow":0,"maxTokens":0})");
 
   EXPECT_GT(read(R"({"id":"m","api":"anthropic-messages"})").max_tokens, 1000);
+  EXPECT_EQ(read(R"({"id":"m","contextWindow":4611686018427387904})").context_window, 1'000'000'000'000);
 
   // Each member but the last of its group is refused by the strict reader of Model.
   const Model model = read(R"({"id":"m","input":["pdf","image"],"maxTokens":5,
