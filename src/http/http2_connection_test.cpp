@@ -259,6 +259,23 @@ TEST(Http2Connection, HoldsLittleForAClientThatRepeatsItself) {
   EXPECT_EQ(client.read_answer(), "closed");
 }
 
+TEST(Http2Connection, ForgetsWhatAnsweredRequestsHaveHeld) {
+  const auto server = serve([](Request&) { return text_response(200, "served"); });
+  FrameClient client(*server);
+  const std::string kept = field("x", std::string(120, 'x')).replace(0, 1, "\x40");  // "\xbe" repeats it
+  client.send(frame(headers, both, 1, head("/") + kept));
+  EXPECT_EQ(client.read_answer(), "served");
+  uint32_t id = 3;
+  for (; id < 801; id += 2) {  // together more than all connections may hold
+    client.send(frame(headers, both, id, head("/") + std::string(2500, '\xbe')));
+    ASSERT_THAT(client.read_answer(), EndsWith("too large"));
+  }
+  // Nobody could hold that much any more.
+  client.send(frame(headers, end_headers, id, head("/", "POST") + std::string(150, '\xbe')));
+  client.send(frame(headers, both, id + 2, head("/")));
+  EXPECT_EQ(client.read_answer(), "served");
+}
+
 TEST(Http2Connection, WhoMaySendLittleHasOneHandlerAtATime) {
   const CancelToken go_on;
   std::atomic<int> running = 0, most = 0;

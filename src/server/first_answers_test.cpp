@@ -43,6 +43,19 @@ TEST_F(FirstAnswersTest, AreGivenToAllWhoAskForTheSame) {
   EXPECT_EQ(ask("b", work), "200 2");
 }
 
+TEST_F(FirstAnswersTest, AreWaitedForHoweverManyLinesHaveBrokenBefore) {
+  const CancelToken gone;
+  gone.cancel();
+  for (int i = 0; i < 60; ++i)
+    (void)ask(
+        std::to_string(i),
+        [&](const CancelToken& given_up) {
+          EXPECT_FALSE(given_up.cancelled()) << i;
+          return count_up();
+        },
+        gone);
+}
+
 TEST_F(FirstAnswersTest, AreFoundAnewWhereTheyCantBeKept) {
   const auto refuse = [&](const CancelToken&) { return count_up(500); };
   EXPECT_EQ(ask("refused", refuse), "500 1");

@@ -58,6 +58,21 @@ TEST_F(AgentsTest, HoldToWhatWasChosenWhileTheyWorked) {
   EXPECT_EQ(sessions.backend_kind(session), AgentBackendKind::quick);
 }
 
+TEST_F(AgentsTest, AnswerWhatIsToFollowWithWhatWasChosenMeanwhile) {
+  const Gate gate;
+  workshop.script.add(ModelReply{{gate, Say{"Done."}}});
+  workshop.script.set_last_answer(ModelReply{{Say{"Yes."}}});
+  const auto agent = backend();
+  auto page = sessions.events("s")->subscribe();
+  command(prompt("Look.").get_object());
+  ASSERT_TRUE(workshop.model.request(0));
+  command({{"type", "set_tools"}, {"toolNames", {"read"}}});
+  command(prompt("And then?", "followUp").get_object());
+  gate.open();
+  wait_for_event(page, "prompt_done");
+  EXPECT_EQ(request(1).at("tools").get_array().size(), 1);
+}
+
 TEST_F(AgentsTest, KeepALevelWhereAnotherModelIsChosen) {
   const auto agent = backend();
   command({{"type", "set_thinking_level"}, {"level", "high"}});
