@@ -38,7 +38,7 @@ async function scrollUp(scroller) {
   });
 }
 /** How long a letter takes from the key until it is drawn. */
-async function type(page, box) {
+async function type(box) {
   await box.focus();
   const times = await box.evaluateHandle((element) => {
     const list = [];
@@ -51,7 +51,8 @@ async function type(page, box) {
     );
     return list;
   });
-  for (let i = 0; i < 100; i++) await page.keyboard.press('a');
+  // Faster than anybody types, letters would wait for each other.
+  await box.pressSequentially('a'.repeat(100), { delay: 50 });
   const sorted = (await times.jsonValue()).sort((a, b) => a - b);
   return sorted[Math.floor(sorted.length / 2)];
 }
@@ -283,9 +284,9 @@ try {
 
   const bare = await page.context().browser().newPage();
   await bare.setContent('<textarea></textarea>');
-  const bareKey = { name: 'in a bare text box', figure: await type(bare, bare.locator('textarea')) };
+  const bareKey = { name: 'in a bare text box', figure: await type(bare.locator('textarea')) };
   await bare.close();
-  tell('console-key', 'from a key until its letter is drawn', await type(page, bench.message), 'ms', 5, bareKey);
+  tell('console-key', 'from a key until its letter is drawn', await type(bench.message), 'ms', 5, bareKey);
   await bench.message.fill('');
 
   const peers = await openPeer(page.context(), files);
