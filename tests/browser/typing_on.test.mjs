@@ -50,7 +50,14 @@ test('words typed ahead wait for what was opened, and none goes to the agent', a
       () => inTerminal(/^stork$/),
     ],
     ['a file', () => box('nest', 'nest.txt'), /type=edit/, 'robin\n', () => inFile('robin')],
-    ['a copy', () => rowAction('Fork'), /\/fork$/, 'finch', () => inMessage('finch')],
+    [
+      'a copy',
+      () => rowAction('Fork'),
+      /\/fork$/,
+      'finch',
+      // The old conversation has a message box as well.
+      () => page.waitForURL((url) => url.pathname !== new URL(talk).pathname).then(() => inMessage('finch')),
+    ],
     [
       'a name',
       async () => {
