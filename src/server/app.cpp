@@ -112,6 +112,7 @@ http::Response App::answer(const Route& route, http::Request& request) const {
   const std::string_view name = request.headers.get("Idempotency-Key");
   // Everybody may ask for public paths: what one of them has been given is no other's.
   if (name.empty() || route.method == "GET" || is_public_path(request.path)) return work();
+  // Without a text, as from something before a server that is away: pages then look what has become of it.
   if (is_meant_for_another_run(state_, request)) return {.status = 503};
   return state_.first_answers.get(
       fmt::format("{} {}?{} {}", request.method, request.path, request.query, name),
