@@ -2,8 +2,10 @@
 
 #include <cstdio>
 #include <mutex>
+#include <set>
 #include <vector>
 
+#include "base/guarded.h"
 #include "base/json.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -92,6 +94,17 @@ void log(LogLevel level, std::string_view target, std::string_view message, LogF
   }
   line += '\n';
   log_output.load()(line);
+}
+
+void log_warn_once(std::string_view target, std::string_view message, LogFields fields) {
+  constexpr size_t most_told = 1000;
+  static Guarded<std::set<std::string>> told;
+  std::string record(message);
+  for (const LogField& field : fields) record += '\n' + field.value;
+  const bool is_new = told.with([&](std::set<std::string>& records) {
+    return records.size() < most_told && records.insert(std::move(record)).second;
+  });
+  if (is_new) log_warn(target, message, fields);
 }
 
 void set_log_output(LogOutput output) {

@@ -51,6 +51,8 @@ inline void log_info(std::string_view target, std::string_view message, LogField
 inline void log_warn(std::string_view target, std::string_view message, LogFields fields = {}) {
   log(LogLevel::warn, target, message, fields);
 }
+/// The same only once, for what is looked at again and again. After a thousand it says nothing more.
+void log_warn_once(std::string_view target, std::string_view message, LogFields fields);
 inline void log_error(std::string_view target, std::string_view message, LogFields fields = {}) {
   log(LogLevel::error, target, message, fields);
 }

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "os/path.h"
-
 namespace corvid::server {
 namespace {
 
@@ -25,19 +23,16 @@ AgentAnswer set_backend(AppState& state, const std::string& session_id, const Js
   return success(JsonObject{{"backend", enum_text(*kind)}});
 }
 
-// Pages read the agent's state again.
-void tell_change(SessionEvents& events) {
-  events.publish(SharedJson(Json{{"type", "resync"}, {"reason", "changed"}}));
-}
-
 // What somebody chooses on one page shows on all.
 void tell_choice(AppState& state, const SessionWorker& worker, std::string_view type) {
   constexpr std::string_view choices[] = {"set_model", "set_thinking_level", "set_tools",
                                           "set_auto_compaction", "reload"};
   if (std::ranges::find(choices, type) == std::end(choices)) return;
   const auto events = state.sessions->events(worker.place().id);
-  if (type == "reload") events->equip();
-  tell_change(*events);
+  if (type == "reload") (void)events->offer_equipment(std::nullopt);
+  events->tell_change();
+  // Whoever gets other tools is also told what to do with them, as the files say now.
+  if (type == "reload" || type == "set_tools") state.sessions->equipment_news().look();
 }
 
 Json complete_state(const AppState& state, const SessionWorker& worker, Json data) {
@@ -72,16 +67,6 @@ AgentAnswer handle_agent_command(AppState& state, const std::string& session_id,
 
 Json worker_state(const AppState& state, const SessionWorker& worker, SystemPrompt system_prompt) {
   return complete_state(state, worker, worker.state(system_prompt));
-}
-
-void tell_new_equipment(AppState& state, std::string_view folder) {
-  for (const auto& worker : state.sessions->all()) {
-    const SessionPlace place = worker->place();
-    if (!path_is_within(place.cwd, folder)) continue;
-    const auto events = state.sessions->events(place.id);
-    events->outdate();
-    tell_change(*events);
-  }
 }
 
 }  // namespace corvid::server

@@ -22,8 +22,4 @@ AgentAnswer handle_agent_command(AppState& state, const std::string& session_id,
 /// or instructions than its own.
 Json worker_state(const AppState& state, const SessionWorker& worker, SystemPrompt system_prompt);
 
-/// Tools, skills or instructions have changed for agents in that folder. Those that are awake keep theirs
-/// until somebody has them take up the new ones: pages hear of it.
-void tell_new_equipment(AppState& state, std::string_view folder = "/");
-
 }  // namespace corvid::server

@@ -5,7 +5,6 @@
 #include "http/query.h"
 #include "os/path.h"
 #include "os/remote_disks.h"
-#include "server/agent_commands.h"
 #include "server/auth.h"
 #include "server/responses.h"
 
@@ -105,9 +104,7 @@ http::Response App::handle(http::Request& request) const {
 http::Response App::answer(const Route& route, http::Request& request) const {
   const auto work = [&]() -> http::Response {
     if (route.waits != Waits::never) TRY_OR_ANSWER(expect_disks(route, request));
-    http::Response response = route.handle(state_, request);
-    if (route.equips == Equips::agents && response.status == 200) tell_new_equipment(state_);
-    return response;
+    return route.handle(state_, request);
   };
   const std::string_view name = request.headers.get("Idempotency-Key");
   // Everybody may ask for public paths: what one of them has been given is no other's.

@@ -1,7 +1,10 @@
 #include "core/agent/equipment.h"
 
 #include "agents/fixture.h"
+#include "core/mcp/runtime.h"
 #include "core/settings/settings.h"
+#include "core/settings/tools.h"
+#include "core/settings/trust.h"
 #include "tools/builtin_tool.h"
 
 namespace corvid::test {
@@ -129,6 +132,49 @@ TEST_F(AgentsTest, GetLateToolsWhenARunNeedsThem) {
   EXPECT_THAT(run(), ElementsAre("read"));
   command({{"type", "set_tools"}, {"toolNames", {"late_roll"}}});
   EXPECT_THAT(run(), ElementsAre("late_roll"));
+}
+
+// Whoever is told of a change that is none learns to pass over the next.
+TEST_F(AgentsTest, KnowWhetherTheyWouldGetSomethingElse) {
+  sessions.tool_sources().add(new_mcp_tool_source());
+  const std::string project = workshop.folder / "project";
+  const auto servers = [&](const std::string& folder, const char* entries) {
+    ASSERT_TRUE(write_file(folder + "/mcp.json", fmt::format(R"({{"mcpServers": {{{}}}}})", entries)));
+  };
+  const auto agent = backend();
+  const auto has_news = [&] { return agent->equipment().newer(CancelToken::none()).has_value(); };
+  servers(paths.agent_dir, R"("a": {"command": "true"})");
+  EXPECT_FALSE(has_news()) << "a run will find the server by itself";
+  command({{"type", "get_tools"}});
+
+  const struct {
+    const char* what;
+    std::function<void()> change;
+    bool is_news;
+  } changes[] = {
+      {"a server in a project that nobody trusts",
+       [&] { servers(project + "/.nimbo", R"("b": {"command": "true"})"); }, false},
+      {"no to what nobody has used", [&] { ASSERT_TRUE(set_trust(paths, project, false)); }, false},
+      {"yes", [&] { ASSERT_TRUE(set_trust(paths, project, true)); }, true},
+      {"no again", [&] { ASSERT_TRUE(set_trust(paths, project, false)); }, false},
+      {"a server that is off",
+       [&] {
+         servers(paths.agent_dir, R"("a": {"command": "true"}, "c": {"command": "true", "enabled": false})");
+       },
+       false},
+      {"a server", [&] { servers(paths.agent_dir, R"("c": {"command": "true"})"); }, true},
+      {"the old one again", [&] { servers(paths.agent_dir, R"("a": {"command": "true"})"); }, false},
+      {"instructions", [&] { ASSERT_TRUE(write_file(project + "/AGENTS.md", "Whistle.")); }, true},
+      {"none", [&] { ASSERT_TRUE(remove_file(project + "/AGENTS.md")); }, false},
+      {"another tool", [&] { ASSERT_TRUE(set_tool_settings(paths, {{"builtinTools", {"read", "ls"}}})); },
+       true},
+      {"a choice of one's own", [&] { command({{"type", "set_tools"}, {"toolNames", {"read"}}}); }, false},
+      {"a server whose tools aren't chosen", [&] { servers(paths.agent_dir, ""); }, false},
+  };
+  for (const auto& [what, change, is_news] : changes) {
+    change();
+    EXPECT_EQ(has_news(), is_news) << what;
+  }
 }
 
 TEST_F(AgentsTest, KeepWhatPeopleRanWhileTheyWereGettingReady) {

@@ -38,7 +38,7 @@ test('a conversation stands on both pages as it was left on either', async (t) =
   const session = page.url().split('/').at(-1);
   const rows = [
     [() => bench.chooseModel('b-model'), () => other.getByRole('button', { name: 'Model: b-model' }).count(), 1],
-    [() => send('api/mcp', { action: 'add', scope: 'global', name: 'birds', command: 'true' }), () => news.count(), 1],
+    [() => send('api/mcp', { action: 'add', scope: 'global', name: 'birds', server: { command: 'true' } }), () => news.count(), 1],
     [() => press('Use the new ones'), () => news.count(), 0],
     [() => send(`api/sessions/${session}`, { name: 'Colours' }, 'PATCH'), () => other.getByRole('link', { name: 'Colours' }).count(), 1],
   ];

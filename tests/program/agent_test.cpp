@@ -196,11 +196,10 @@ TEST(Agent, TellsEveryPageWhatSomebodyHasChosen) {
     const Json state = program.post(url + "/lease", JsonObject()).json().at("state");
     return find_member(state, "equipmentChangedAt") != nullptr;
   };
-  // What holds for a folder says nothing to agents outside of it.
-  const std::string inner = workshop.folder / "project/inner";
-  create_folders(inner).value();
-  EXPECT_EQ(program.post("/api/project-trust", {{"cwd", inner}, {"trusted", true}}).status, 200);
-  EXPECT_FALSE(has_news());
+  const std::string project = workshop.folder / "project";
+  ASSERT_TRUE(write_file(project + "/notes.md", "Whistle."));
+  const std::string notes = fmt::format("/api/files{}/notes.md?type=rename", project),
+                    instructions = fmt::format("/api/files{}/AGENTS.md?type=rename", project);
   const struct {
     std::string path;
     Json body;
@@ -209,9 +208,10 @@ TEST(Agent, TellsEveryPageWhatSomebodyHasChosen) {
       {url, {{"type", "set_model"}, {"provider", "scripted"}, {"modelId", "a-model"}}, false},
       {url, {{"type", "set_thinking_level"}, {"level", "high"}}, false},
       {url, {{"type", "set_tools"}, {"toolNames", JsonArray{"read"}}}, false},
-      {"/api/mcp", {{"action", "add"}, {"scope", "global"}, {"name", "birds"}, {"command", "true"}}, true},
+      {notes, {{"name", "AGENTS.md"}}, true},
       {url, {{"type", "reload"}}, false},
-      {"/api/project-trust", {{"cwd", workshop.folder / "project"}, {"trusted", true}}, true},
+      {instructions, {{"name", "notes.md"}}, true},
+      {notes, {{"name", "AGENTS.md"}}, false},  // as it was
   };
   for (const auto& choice : choices) {
     SCOPED_TRACE(write_json(choice.body));

@@ -98,6 +98,11 @@ Json AgentSession::state(SystemPrompt system_prompt) const {
   return agent_state_json(*this, system_prompt);
 }
 
+std::optional<std::string> AgentSession::newer_equipment(const CancelToken& cancel) const {
+  const auto backend = running_backend();
+  return backend ? backend->equipment().newer(cancel) : std::nullopt;
+}
+
 bool AgentSession::busy() const {
   const auto backend = running_backend();
   return backend && backend->busy();

@@ -38,6 +38,7 @@ class AgentSession final : public SessionWorker {
   std::shared_ptr<NativeBackend> running_backend() const;
 
   Json state(SystemPrompt system_prompt) const override;
+  std::optional<std::string> newer_equipment(const CancelToken& cancel) const override;
   bool busy() const override;
   bool has_waiting_messages() const override;
   std::map<std::string, Json> questions() const override { return {}; }

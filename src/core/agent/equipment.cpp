@@ -1,7 +1,9 @@
 #include "core/agent/equipment.h"
 
 #include <algorithm>
+#include <map>
 
+#include "base/text.h"
 #include "core/settings/tools.h"
 #include "os/search_path.h"
 #include "tools/builtin_tool.h"
@@ -101,7 +103,7 @@ Names Equipment::usual_tools() const {
 void Equipment::choose(std::optional<Names> names, const CancelToken& cancel) {
   Names usual = usual_tools();
   const bool is_early = !is_search_path_whole();
-  std::string prompt = build_prompt(names ? *names : usual, cancel);
+  std::string prompt = build_prompt(names ? *names : usual, &session_.workspace_roots, cancel);
   state_.with([&](State& state) {
     state.chosen = std::move(names);
     state.usual = std::move(usual);
@@ -110,9 +112,10 @@ void Equipment::choose(std::optional<Names> names, const CancelToken& cancel) {
   });
 }
 
-std::string Equipment::build_prompt(const Names& tools, const CancelToken& cancel) const {
+std::string Equipment::build_prompt(const Names& tools, AllowedRoots* readable,
+                                    const CancelToken& cancel) const {
   SystemPromptOptions options = session_.options.prompt;
-  options.readable = &session_.workspace_roots;
+  options.readable = readable;
   return sources_.system_prompt(session_.paths, session_.place.cwd, tools, options, cancel);
 }
 
@@ -122,7 +125,7 @@ bool Equipment::complete_prompt(const CancelToken& cancel) {
   const bool is_early = !is_search_path_whole();
   const auto [chosen, usual] =
       state_.with([](const State& state) { return std::pair(state.chosen, state.usual); });
-  std::string prompt = build_prompt(chosen ? *chosen : usual, cancel);
+  std::string prompt = build_prompt(chosen ? *chosen : usual, &session_.workspace_roots, cancel);
   return state_.with([&](State& state) {
     if (state.chosen != chosen) return false;  // and has a prompt of its own
     state.system_prompt = std::move(prompt);
@@ -131,23 +134,36 @@ bool Equipment::complete_prompt(const CancelToken& cancel) {
   });
 }
 
+bool Equipment::is_chosen(const State& state, const Group& group) {
+  const auto is_included = [&](const std::string& name) { return group.late->may_include(name); };
+  return group.late && (!state.chosen || std::ranges::any_of(*state.chosen, is_included));
+}
+
 Result<bool> Equipment::fetch_late_tools(Late which, const CancelToken& cancel) {
-  const auto wanted = state_.with([&](const State& state) {
-    std::vector<std::pair<size_t, std::shared_ptr<LateTools>>> wanted;
+  struct Wanted {
+    size_t group;
+    std::shared_ptr<LateTools> late;
+    std::optional<std::string> origin;
+  };
+  auto wanted = state_.with([&](const State& state) {
+    std::vector<Wanted> wanted;
     for (size_t i = 0; i < state.groups.size(); ++i) {
-      const auto& late = state.groups[i].late;
-      const auto is_included = [&](const std::string& name) { return late->may_include(name); };
-      if (late && (which == Late::all || !state.chosen || std::ranges::any_of(*state.chosen, is_included)))
-        wanted.emplace_back(i, late);
+      const Group& group = state.groups[i];
+      if (group.late && (which == Late::all || is_chosen(state, group)))
+        wanted.push_back({i, group.late, group.origin});
     }
     return wanted;
   });
   bool changed = false;
-  for (const auto& [group, late] : wanted) {
+  for (auto& [group, late, origin] : wanted) {
+    // Before they are: what changes meanwhile is new.
+    if (!origin) origin = sources_.all()[group]->late_origin(session_);
     auto tools = TRY(late->fetch(cancel));
     changed |= state_.with([&](State& state) {
-      std::vector<SharedTool>& joined = state.groups[group].joined;
-      return std::exchange(joined, tools) != tools;
+      Group& joining = state.groups[group];
+      if (joining.late != late) return false;  // ended meanwhile
+      joining.origin = std::move(origin);
+      return std::exchange(joining.joined, tools) != tools;
     });
   }
   return changed;
@@ -162,8 +178,38 @@ void Equipment::end_late_tools() {
       if (!state.groups[i].late) continue;
       std::swap(state.groups[i].late, anew[i]);
       state.groups[i].joined.clear();
+      state.groups[i].origin.reset();
     }
   });
+}
+
+std::optional<std::string> Equipment::newer(const CancelToken& cancel) const {
+  struct Parts {
+    Names tools;  // without those that join late
+    std::string system_prompt;
+    std::map<size_t, std::string> origins;  // of the groups that have joined
+    bool operator==(const Parts&) const = default;
+  };
+  std::optional<Names> chosen;
+  bool is_early = false;
+  const Parts mine = state_.with([&](const State& state) {
+    chosen = state.chosen;
+    is_early = state.prompt_is_early;
+    Parts parts{.tools = chosen ? *chosen : state.usual, .system_prompt = state.system_prompt};
+    for (size_t i = 0; i < state.groups.size(); ++i)
+      if (const Group& group = state.groups[i]; group.origin && is_chosen(state, group))
+        parts.origins.emplace(i, *group.origin);
+    return parts;
+  });
+  Parts now{.tools = chosen ? *chosen : usual_tools()};
+  // One that is early is put together anew by the next run.
+  now.system_prompt = is_early ? mine.system_prompt : build_prompt(now.tools, nullptr, cancel);
+  for (const auto& [group, origin] : mine.origins)
+    now.origins.emplace(group, sources_.all()[group]->late_origin(session_));
+  if (cancel.cancelled() || now == mine) return std::nullopt;
+  std::string text = join(now.tools, " ") + now.system_prompt;
+  for (const auto& [group, origin] : now.origins) text += origin;
+  return sha256_hex(text);
 }
 
 Names Equipment::active_tools(const State& state) {

@@ -70,6 +70,10 @@ class Equipment {
   /// documentation in its prompt. False when there was nothing new.
   bool complete_prompt(const CancelToken& cancel);
 
+  /// What an agent that began now would get in place of this, in short; nothing when it would get the same.
+  /// Reads files, and connects to nothing.
+  std::optional<std::string> newer(const CancelToken& cancel) const;
+
   /// Enters tools and system prompt as they are now.
   void apply_to(HarnessSettings& settings) const;
 
@@ -81,6 +85,7 @@ class Equipment {
     std::vector<SharedTool> tools;
     std::shared_ptr<LateTools> late;  // null: none, or not any more
     std::vector<SharedTool> joined = {};
+    std::optional<std::string> origin = {};  // of those that have joined; see ToolSource::late_origin
   };
   struct State {
     std::vector<Group> groups;
@@ -89,9 +94,12 @@ class Equipment {
     std::string system_prompt;
     bool prompt_is_early = false;  // see complete_prompt
   };
-  std::string build_prompt(const Names& tools, const CancelToken& cancel) const;
 
   static Names active_tools(const State& state);
+  /// Whether the choice asks for its late tools.
+  static bool is_chosen(const State& state, const Group& group);
+  /// `readable` gets what the prompt tells the agent to read.
+  std::string build_prompt(const Names& tools, AllowedRoots* readable, const CancelToken& cancel) const;
 
   const ToolSources& sources_;
   const ToolSession session_;

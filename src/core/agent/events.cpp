@@ -51,7 +51,7 @@ void SessionEvents::begin_backend(size_t room) {
   send_waiting();
   ongoing_ = {};
   backend_over_ = CancelToken();
-  outdated_at_.reset();
+  newer_equipment_.reset();
   if (std::exchange(had_backend_, true)) send(SharedJson(Json{{"type", "resync"}, {"reason", "lagged"}}));
 }
 
@@ -63,19 +63,21 @@ void SessionEvents::end_backend() {
   over.cancel();
 }
 
-void SessionEvents::outdate() {
-  const std::lock_guard lock(mutex_);
-  outdated_at_ = std::chrono::steady_clock::now();
+void SessionEvents::tell_change() {
+  publish(SharedJson(Json{{"type", "resync"}, {"reason", "changed"}}));
 }
 
-void SessionEvents::equip() {
+bool SessionEvents::offer_equipment(std::optional<std::string> newer) {
   const std::lock_guard lock(mutex_);
-  outdated_at_.reset();
+  if (newer == newer_equipment_) return false;
+  newer_equipment_ = std::move(newer);
+  equipment_changed_at_ = std::chrono::steady_clock::now();
+  return true;
 }
 
 std::optional<std::chrono::steady_clock::time_point> SessionEvents::outdated_at() {
   const std::lock_guard lock(mutex_);
-  return outdated_at_;
+  return newer_equipment_ ? std::optional(equipment_changed_at_) : std::nullopt;
 }
 
 void SessionEvents::hold_back(MessageUpdateEvent update, std::chrono::milliseconds wait) {

@@ -36,11 +36,13 @@ class SessionEvents {
   /// It has published its last event.
   void end_backend();
 
-  /// There are other tools or instructions than its agent has.
-  void outdate();
-  /// It has got those that there are now.
-  void equip();
-  /// When they changed; nothing while it has them.
+  /// Pages read the agent's state again.
+  void tell_change();
+
+  /// What its agent would get now in place of its tools and instructions; nothing when it has that. False
+  /// when this is no news.
+  bool offer_equipment(std::optional<std::string> newer);
+  /// Since when there is such; nothing while its agent has what there is.
   std::optional<std::chrono::steady_clock::time_point> outdated_at();
 
  private:
@@ -54,7 +56,8 @@ class SessionEvents {
   std::mutex mutex_;  // keeps the events in order, so it is held while they are sent
   OngoingEvents ongoing_;
   CancelToken backend_over_;
-  std::optional<std::chrono::steady_clock::time_point> outdated_at_;
+  std::optional<std::string> newer_equipment_;
+  std::chrono::steady_clock::time_point equipment_changed_at_;
   std::optional<MessageUpdateEvent> waiting_;
   bool leaves_soon_ = false;  // a task sends what waits
   bool had_backend_ = false;

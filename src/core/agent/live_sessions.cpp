@@ -277,6 +277,7 @@ void LiveSessions::stop_all() {
     stopped_ = true;
     changed_.notify_all();
   }
+  equipment_news_.stop();
   for (const Worker& worker : all()) worker->stop();
 }
 

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "base/task.h"
+#include "core/agent/equipment_news.h"
 #include "core/agent/worker.h"
 
 namespace corvid {
@@ -70,6 +71,9 @@ class LiveSessions {
   /// The same, and returns when nothing writes to a session any more.
   void close_all();
 
+  /// For whoever changes what agents work with.
+  EquipmentNews& equipment_news() { return equipment_news_; }
+
   /// The events of a session, from before it has a worker until after.
   std::shared_ptr<SessionEvents> events(const std::string& id);
 
@@ -117,6 +121,7 @@ class LiveSessions {
   std::map<std::string, SharedEntry> entries_;
   bool stopped_ = false;
   TaskGroup endings_;
+  EquipmentNews equipment_news_{*this};
 };
 
 }  // namespace corvid

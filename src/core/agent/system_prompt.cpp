@@ -39,8 +39,8 @@ std::optional<std::string> read_text(const std::string& path) {
   auto text = read_project_file(path);
   if (text && is_utf8(*text)) return *std::move(text);
   if (!text && text.error().kind == ErrorKind::too_large) return std::nullopt;  // that was said
-  log_warn("corvid_core::system_prompt", "a file for the system prompt can't be read",
-           {{"path", to_utf8(path)}, {"error", text ? "not UTF-8 text" : text.error().message}});
+  log_warn_once("corvid_core::system_prompt", "a file for the system prompt can't be read",
+                {{"path", to_utf8(path)}, {"error", text ? "not UTF-8 text" : text.error().message}});
   return std::nullopt;
 }
 
@@ -128,8 +128,8 @@ std::optional<ContextFile> find_context_file(const std::string& folder, const Ob
     std::string path = join_path(folder, name);
     if (!is_file(path)) continue;
     if (const std::string_view reason = objection(path); !reason.empty())
-      log_warn("corvid_core::system_prompt", "a context file is left out",
-               {{"path", to_utf8(path)}, {"reason", reason}});
+      log_warn_once("corvid_core::system_prompt", "a context file is left out",
+                    {{"path", to_utf8(path)}, {"reason", reason}});
     else if (auto text = read_text(path))
       return ContextFile{std::move(path), *std::move(text)};
   }
@@ -195,8 +195,8 @@ std::string skills_section(const AgentPaths& paths, const std::string& cwd, cons
   if (options.selected_skills ? options.selected_skills->empty() : !reads && !holds(tools, "bash")) return "";
   const LoadedSkills loaded = load_skills(paths, cwd, cancel);
   for (const auto& problem : loaded.problems)
-    log_warn("corvid_core::system_prompt", "a skill is left out",
-             {{"path", problem.path}, {"reason", problem.message}});
+    log_warn_once("corvid_core::system_prompt", "a skill is left out",
+                  {{"path", problem.path}, {"reason", problem.message}});
   std::vector<Skill> skills;
   for (const auto& each : loaded.skills) skills.push_back(each.skill);
   // Side by side, as they may lie on a slow disk.
@@ -242,15 +242,6 @@ std::string build_system_prompt(const AgentPaths& paths, const std::string& cwd,
     if (tool.section) add_unless_empty(sections, tool.section(cwd));
   sections.push_back(section("cwd", to_utf8(cwd)));
   return join(sections, "\n\n");
-}
-
-std::optional<std::string> instructed_folder(const AgentPaths& paths, const std::string& file) {
-  constexpr std::string_view others[] = {"SYSTEM.md", "APPEND_SYSTEM.md", "SKILL.md"};
-  const std::string name = file_name(file);
-  if (std::ranges::find(others, name) != std::end(others)) return "/";
-  if (std::ranges::find(context_file_names, name) == std::end(context_file_names)) return std::nullopt;
-  std::string folder = parent_path(file);
-  return same_path(folder, paths.agent_dir) ? "/" : std::move(folder);
 }
 
 }  // namespace corvid

@@ -43,7 +43,4 @@ std::string build_system_prompt(const AgentPaths& paths, const std::string& cwd,
                                 const std::vector<ToolNote>& tools, const SystemPromptOptions& options = {},
                                 const CancelToken& cancel = CancelToken::none());
 
-/// The folder in which agents do as the file says; nothing when it has nothing to say to them.
-std::optional<std::string> instructed_folder(const AgentPaths& paths, const std::string& file);
-
 }  // namespace corvid

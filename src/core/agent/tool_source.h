@@ -81,6 +81,9 @@ class ToolSource {
                                                     const SessionStorage& /*conversation*/) const {
     return {};
   }
+  /// What late tools would be fetched from just now, such as the servers that settings name. While that text
+  /// is the same, nothing else would come of it. Connects to nothing.
+  virtual std::string late_origin(const ToolSession& /*session*/) const { return ""; }
   /// Null when there are none for that session.
   virtual std::unique_ptr<LateTools> late_tools(const ToolSession& /*session*/) const { return nullptr; }
 };

@@ -38,6 +38,11 @@ class SessionWorker {
 
   /// What watchers are told. Never fails: what isn't known is null.
   virtual Json state(SystemPrompt system_prompt) const = 0;
+  /// What it would get in place of its tools and instructions if it began now, in short; nothing when it
+  /// would get the same. Reads files, and wakes nobody.
+  virtual std::optional<std::string> newer_equipment(const CancelToken& /*cancel*/) const {
+    return std::nullopt;
+  }
   /// Asks it for what it doesn't tell by itself.
   virtual void refresh_state() {}
   /// A run is active.

@@ -8,6 +8,8 @@
 #include "base/text.h"
 #include "base/turns.h"
 #include "core/mcp/client.h"
+#include "core/mcp/tokens.h"
+#include "core/settings/trust.h"
 #include "tools/builtin_tool.h"
 
 namespace corvid {
@@ -322,6 +324,20 @@ class McpTools final : public LateTools {
 
 class McpToolSource final : public ToolSource {
  public:
+  std::string late_origin(const ToolSession& session) const override {
+    const AgentPaths& paths = session.paths;
+    const std::string& cwd = session.place.cwd;
+    const bool is_accepted = load_trust(paths, cwd).decided == true;
+    JsonArray servers;
+    for (const auto& [name, server] : load_mcp_server_configs(paths, cwd)) {
+      // Who is signed in is offered other tools, and a program starts elsewhere until somebody has said yes.
+      const bool is_known =
+          server.url ? sends_mcp_token(server) && has_mcp_login(paths, name, *server.url) : is_accepted;
+      servers.push_back({name, to_json(server.command), to_json(server.args), to_json(server.env),
+                         to_json(server.url), to_json(server.headers), is_known});
+    }
+    return write_json(servers);
+  }
   std::unique_ptr<LateTools> late_tools(const ToolSession& session) const override {
     return session.options.mcp ? std::make_unique<McpTools>(session) : nullptr;
   }

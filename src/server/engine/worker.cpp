@@ -1,9 +1,15 @@
 #include "server/engine/worker.h"
 
 #include "base/text.h"
+#include "core/mcp/config.h"
+#include "core/resources/resources.h"
+#include "core/settings/project_file.h"
+#include "core/settings/trust.h"
 #include "os/env_text.h"
 #include "os/file.h"
 #include "os/path.h"
+#include "os/remote_disks.h"
+#include "os/search_path.h"
 #include "server/engine/commands.h"
 
 namespace corvid::server {
@@ -81,6 +87,8 @@ Result<> EngineWorker::start() {
   const bool has_extension = options_.agent_extension.has_value();
   // Without one, nobody could tell the engine later what an earlier one was given.
   const auto tools = choices_.tool_names || has_extension ? choices_.tool_names : session_.record().tools;
+  std::string equipment = read_equipment();
+  equipment_.with([&](std::string& found) { found = std::move(equipment); });
   TRY(session_.start(engine_command(options_, here.file, tools), has_extension));
   TRY(apply(choices_, session_));
   session_.refresh_state();
@@ -91,7 +99,35 @@ Result<> EngineWorker::start() {
 
 Result<Json> EngineWorker::run_command(const Json& command) {
   TRY(wake(command));
-  return run_engine_command(session_, command);
+  if (string_member(command, "type") != "reload") return run_engine_command(session_, command);
+  std::string equipment = read_equipment();
+  Json answer = TRY(run_engine_command(session_, command));
+  equipment_.with([&](std::string& found) { found = std::move(equipment); });
+  return answer;
+}
+
+std::string EngineWorker::read_equipment(const CancelToken& cancel) const {
+  const AgentPaths& paths = session_.paths();
+  const std::string cwd = session_.place().cwd;
+  if (!expect_disk_to_answer(cwd, cancel)) return "";
+  await_search_path(cancel);  // which leads to the engine's documentation
+  // It is told much the same as an agent of ours.
+  std::string text =
+      tool_sources_.system_prompt(paths, cwd, tool_sources_.usual_tools(paths, cwd), {}, cancel);
+  for (const ResourceKind kind : {ResourceKind::extensions, ResourceKind::prompts})
+    for (const Resource& resource : find_resources(paths, cwd, kind, cancel).found)
+      if (resource.enabled) text += '\n' + resource.file.place;
+  text += read_project_file(mcp_json_path(paths)).value_or("");
+  if (load_trust(paths, cwd).trusted) text += read_project_file(mcp_json_path(cwd)).value_or("");
+  return sha256_hex(text);
+}
+
+std::optional<std::string> EngineWorker::newer_equipment(const CancelToken& cancel) const {
+  if (!ready_) return std::nullopt;
+  std::string now = read_equipment(cancel);
+  const std::string found = equipment_.with(std::identity());
+  if (found.empty() || now.empty() || now == found || cancel.cancelled()) return std::nullopt;
+  return now;
 }
 
 Result<SessionPlace> EngineWorker::fork(const std::string& entry_id) {

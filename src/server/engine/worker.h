@@ -28,7 +28,10 @@ class EngineWorker final : public SessionWorker {
  public:
   EngineWorker(LiveSessions& sessions, SessionPlace place, SessionChoices choices,
                const EngineOptions& options)
-      : options_(options), choices_(std::move(choices)), session_(sessions, std::move(place)) {}
+      : options_(options),
+        choices_(std::move(choices)),
+        tool_sources_(sessions.tool_sources()),
+        session_(sessions, std::move(place)) {}
 
   AgentBackendKind kind() const override { return AgentBackendKind::rpc; }
   SessionPlace place() const override { return session_.place(); }
@@ -40,6 +43,7 @@ class EngineWorker final : public SessionWorker {
   Result<SessionPlace> fork(const std::string& entry_id);
 
   Json state(SystemPrompt) const override { return session_.state(); }
+  std::optional<std::string> newer_equipment(const CancelToken& cancel) const override;
   void refresh_state() override {
     if (ready_) session_.refresh_context_usage();
   }
@@ -54,12 +58,16 @@ class EngineWorker final : public SessionWorker {
 
  private:
   Result<> start();
+  /// What an engine finds that begins now, in short; empty when its disk doesn't answer.
+  std::string read_equipment(const CancelToken& cancel = CancelToken::none()) const;
 
   const EngineOptions options_;
   const SessionChoices choices_;
+  const ToolSources& tool_sources_;
   std::mutex starting_;
   std::optional<Result<>> started_;
   std::atomic<bool> ready_ = false;  // it answers
+  Guarded<std::string> equipment_;   // as this engine has found it
   RpcSession session_;
 };
 

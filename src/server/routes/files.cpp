@@ -5,7 +5,7 @@
 
 #include "base/text.h"
 #include "base/time.h"
-#include "core/agent/system_prompt.h"
+#include "core/agent/live_sessions.h"
 #include "core/files/document.h"
 #include "core/files/entries.h"
 #include "core/files/index.h"
@@ -17,7 +17,6 @@
 #include "http/range.h"
 #include "os/file.h"
 #include "os/path.h"
-#include "server/agent_commands.h"
 #include "server/stream/event_stream.h"
 
 namespace corvid::server {
@@ -199,6 +198,12 @@ http::Response answer_path(const Result<std::string>& path) {
   return json_response({{"path", to_utf8(*path)}});
 }
 
+/// What had one name has another now: instructions and skills may have come or gone.
+http::Response answer_move(AppState& state, const Result<std::string>& path) {
+  if (path) state.sessions->equipment_news().look();
+  return answer_path(path);
+}
+
 http::Response save_text(AppState& state, http::Request& request, const std::string& path,
                          const FileRequestQuery& query) {
   const std::string confirmed = to_lower_ascii(query.confirm_external.value_or(""));
@@ -206,9 +211,10 @@ http::Response save_text(AppState& state, http::Request& request, const std::str
     return json_error_response(403, "Editing outside the project needs confirmation");
   const auto body = TRY_OR_ANSWER(read_file_body<WriteEditBody>(request));
   const auto saved = save_text_file(path, body.text, body.base, request.gone);
-  if (const auto folder = instructed_folder(state.paths, path); saved && folder)
-    tell_new_equipment(state, *folder);
-  if (saved) return json_response(*saved);
+  if (saved) {
+    state.sessions->equipment_news().look_at(path);
+    return json_response(*saved);
+  }
   const EditWriteError& error = saved.error();
   if (error.reason.empty()) return json_error_response(error.status, error.message);
   JsonObject answer{{"reason", error.reason}, {"error", error.message}};
@@ -226,7 +232,7 @@ http::Response move_file(AppState& state, http::Request& request, const std::str
     return json_error_response(400, "destination must be an absolute path");
   const std::string destination = path_meant_by(body.destination);
   if (!path_within_allowed_roots(state.workspace_roots, destination)) return access_denied();
-  return answer_path(move_entry(entry, destination));
+  return answer_move(state, move_entry(entry, destination));
 }
 
 http::Response rename_file_or_folder(AppState& state, http::Request& request, const std::string& path,
@@ -235,7 +241,7 @@ http::Response rename_file_or_folder(AppState& state, http::Request& request, co
   if (is_project_root(state, entry)) return json_error_response(400, "Refusing to rename a project root");
   if (!entry_and_target_allowed(state, entry)) return access_denied();
   const auto body = TRY_OR_ANSWER(read_file_body<NameBody>(request));
-  return answer_path(rename_entry(entry, body.name));
+  return answer_move(state, rename_entry(entry, body.name));
 }
 
 http::Response make_subfolder(AppState& state, http::Request& request, const std::string& path,
@@ -276,6 +282,7 @@ http::Response delete_file(AppState& state, http::Request& request) {
   if (!holder_allowed(state, entry)) return access_denied();
   const auto deleted = delete_entry(entry);
   if (!deleted) return internal_error_response(deleted.error());
+  state.sessions->equipment_news().look();
   return json_response({{"deleted", true}});
 }
 

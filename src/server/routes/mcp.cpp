@@ -1,5 +1,6 @@
 // The user's MCP servers: listing, changing and testing them.
 #include "base/text.h"
+#include "core/agent/live_sessions.h"
 #include "core/mcp/config.h"
 #include "core/mcp/probe.h"
 #include "core/mcp/tokens.h"
@@ -200,6 +201,7 @@ http::Response post_mcp_config(AppState& state, http::Request& request) {
   if (signed_out)
     if (const auto removed = forget_mcp_login(state.paths, name, *signed_out); !removed)
       return internal_error_response(removed.error());
+  state.sessions->equipment_news().look();
   return answer_list(state, project);
 }
 
@@ -288,8 +290,10 @@ http::Response paste_sign_in(AppState& state, http::Request& request) {
   if (!body.redirect_url) return json_error_response(400, "redirectUrl is required");
   const auto view =
       state.mcp_sign_ins.complete(state.paths, request.parameters[0], *body.redirect_url, request.gone);
-  if (view) return json_response(*view);
-  return json_error_response(view.error().kind == ErrorKind::not_found ? 404 : 500, view.error().message);
+  if (!view)
+    return json_error_response(view.error().kind == ErrorKind::not_found ? 404 : 500, view.error().message);
+  state.sessions->equipment_news().look();
+  return json_response(*view);
 }
 
 struct OAuthCallbackQuery {
@@ -320,18 +324,19 @@ http::Response finish_sign_in(AppState& state, http::Request& request) {
   if (!id) return page(failed, "This sign-in expired.");
   const auto view = state.mcp_sign_ins.complete(state.paths, *id, "?" + request.query, request.gone);
   if (!view) return page(failed, view.error().message);
+  state.sessions->equipment_news().look();
   return page("Signed in", "You can close this window and return to corvid.");
 }
 
 constexpr Route rows[] = {
     {"GET", "/api/mcp", get_mcp_config},
-    {"POST", "/api/mcp", post_mcp_config, Waits::maybe, Equips::agents},
+    {"POST", "/api/mcp", post_mcp_config},
     {"POST", "/api/mcp/test", test_mcp_server},
     {"POST", "/api/mcp/sign-in", start_sign_in},
     {"GET", "/api/mcp/sign-in/{flow_id}", get_sign_in},
-    {"POST", "/api/mcp/sign-in/{flow_id}", paste_sign_in, Waits::maybe, Equips::agents},
+    {"POST", "/api/mcp/sign-in/{flow_id}", paste_sign_in},
     {"DELETE", "/api/mcp/sign-in/{flow_id}", cancel_sign_in},
-    {"GET", "/api/mcp/oauth/callback", finish_sign_in, Waits::maybe, Equips::agents},
+    {"GET", "/api/mcp/oauth/callback", finish_sign_in},
 };
 
 }  // namespace

@@ -1,4 +1,5 @@
 // Packages: what they bring, and installing, updating, switching and removing them.
+#include "core/agent/live_sessions.h"
 #include "core/resources/package_list.h"
 #include "core/resources/package_updates.h"
 #include "core/settings/trust.h"
@@ -53,6 +54,7 @@ Result<void, http::Response> check_trust(const AppState& state, const Order& ord
 /// The new list, with what it took to get there.
 http::Response answer_change(AppState& state, const Order& order, JsonObject further = {}) {
   state.model_lists.invalidate();
+  state.sessions->equipment_news().look();
   JsonObject list = list_packages(state.paths, order.project);
   list.insert(further.begin(), further.end());
   return json_response(list);
@@ -153,7 +155,7 @@ http::Response check_plugins(AppState& state, http::Request& request) {
 
 constexpr Route rows[] = {
     {"GET", "/api/plugins", get_plugins},
-    {"POST", "/api/plugins", post_plugins, Waits::maybe, Equips::agents},
+    {"POST", "/api/plugins", post_plugins},
     {"POST", "/api/plugins/check", check_plugins},
 };
 

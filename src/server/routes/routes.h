@@ -15,16 +15,12 @@ namespace corvid::server {
 /// A handler that never waits may run where the request was read, without a thread of its own.
 enum class Waits : uint8_t { maybe, never };
 
-/// What agents work with has changed once the handler has answered, unless it refuses.
-enum class Equips : uint8_t { nobody, agents };
-
 struct Route {
   std::string_view method;
   /// "{id}" stands for one segment, "{*path}" for all that follow; see Request::parameters.
   std::string_view path;
   http::Response (*handle)(AppState& state, http::Request& request);
   Waits waits = Waits::maybe;
-  Equips equips = Equips::nobody;
 };
 
 /// The project that is asked about.

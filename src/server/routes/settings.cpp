@@ -1,6 +1,7 @@
 // What the user sets in the console: tools, proxy, notices, queue modes, and which projects to trust.
 #include "core/settings/settings.h"
 #include "base/text.h"
+#include "core/agent/live_sessions.h"
 #include "core/mcp/config.h"
 #include "core/settings/proxy.h"
 #include "core/settings/tools.h"
@@ -8,7 +9,6 @@
 #include "http/body.h"
 #include "http/query.h"
 #include "os/file.h"
-#include "server/agent_commands.h"
 #include "server/routes/routes.h"
 
 namespace corvid::server {
@@ -44,6 +44,7 @@ http::Response put_tool_settings(AppState& state, http::Request& request) {
     return json_error_response(400, "builtinTools must list built-in tool names");
   const auto settings = set_tool_settings(state.paths, body);
   if (!settings) return internal_error_response(settings.error());
+  state.sessions->equipment_news().look();
   return json_response(tool_settings_json(*settings));
 }
 
@@ -120,7 +121,7 @@ http::Response set_project_trust(AppState& state, http::Request& request) {
   const Json* trusted = find_member(body, "trusted");
   const auto trust = set_trust(state.paths, project, !trusted || !trusted->is_bool() || trusted->get_bool());
   if (!trust) return internal_error_response(trust.error());
-  tell_new_equipment(state, project);
+  state.sessions->equipment_news().look();
   JsonObject answer = trust_json(*trust);
   answer["mcpServers"] = project_mcp_servers(project);
   return json_response(answer);

@@ -1,5 +1,6 @@
 // Skills: those of a project, what they say, whether the model may choose them, and getting more.
 #include "base/text.h"
+#include "core/agent/live_sessions.h"
 #include "core/resources/services.h"
 #include "core/resources/skill_install.h"
 #include "core/resources/skill_switch.h"
@@ -82,6 +83,7 @@ http::Response patch_skills(AppState& state, http::Request& request) {
     if (const auto changed = change(path); !changed) result["error"] = changed.error().message;
     results.push_back(std::move(result));
   }
+  state.sessions->equipment_news().look();
   return json_response({{"results", std::move(results)}});
 }
 
@@ -196,6 +198,7 @@ http::Response install(AppState& state, std::string_view package, const SkillPla
     return access_denied();
   const auto skill = install_skill(package, place, state.lasting_changes.end);
   if (!skill) return internal_error_response(skill.error());
+  state.sessions->equipment_news().look();
   JsonObject answer{{"success", true}, {"skill", to_json(*skill)}};
   if (output) answer["output"] = *output;
   if (skill->kept) answer["kept"] = to_utf8(*skill->kept);
@@ -268,12 +271,12 @@ http::Response check_skills(AppState& state, http::Request& request) {
 
 constexpr Route rows[] = {
     {"GET", "/api/skills", get_skills},
-    {"PATCH", "/api/skills", patch_skills, Waits::maybe, Equips::agents},
+    {"PATCH", "/api/skills", patch_skills},
     {"GET", "/api/skills/content", get_skill_content},
     {"POST", "/api/skills/check", check_skills},
-    {"POST", "/api/skills/install", install_new_skill, Waits::maybe, Equips::agents},
+    {"POST", "/api/skills/install", install_new_skill},
     {"POST", "/api/skills/search", search_skills},
-    {"POST", "/api/skills/update", update_skill, Waits::maybe, Equips::agents},
+    {"POST", "/api/skills/update", update_skill},
 };
 
 }  // namespace

@@ -1,4 +1,5 @@
 // What people decide about sub-agents: whether there are any, how many at once, and of which kinds.
+#include "core/agent/live_sessions.h"
 #include "core/settings/settings.h"
 #include "core/subagents/profiles.h"
 #include "core/subagents/runtime.h"
@@ -35,6 +36,7 @@ http::Response put_subagent_settings(AppState& state, http::Request& request) {
                                                       : internal_error_response(saved.error());
     if (state.subagents) state.subagents->set_max_concurrent(*most);
   }
+  state.sessions->equipment_news().look();
   return answer_settings(state);
 }
 
@@ -54,10 +56,12 @@ http::Response get_subagent_profiles(AppState& state, http::Request& request) {
       JsonObject{{"profiles", to_json(list_agent_profiles(places, ProjectProfiles::included))}});
 }
 
-http::Response answer_profile(const Result<SubagentProfile>& profile) {
-  if (profile) return json_response(JsonObject{{"profile", to_json(*profile)}});
-  return json_error_response(profile.error().kind == ErrorKind::not_found ? 404 : 400,
-                             profile.error().message);
+http::Response answer_profile(AppState& state, const Result<SubagentProfile>& profile) {
+  if (!profile)
+    return json_error_response(profile.error().kind == ErrorKind::not_found ? 404 : 400,
+                               profile.error().message);
+  state.sessions->equipment_news().look();
+  return json_response(JsonObject{{"profile", to_json(*profile)}});
 }
 
 http::Response create_subagent_profile(AppState& state, http::Request& request) {
@@ -68,7 +72,7 @@ http::Response create_subagent_profile(AppState& state, http::Request& request) 
     return json_error_response(400, "scope must be global or project");
   const Json* profile = find_member(body, "profile");
   if (!profile) return json_error_response(400, "profile required");
-  return answer_profile(save_agent_profile(places, *scope, *profile));
+  return answer_profile(state, save_agent_profile(places, *scope, *profile));
 }
 
 http::Response set_subagent_profile_enabled(AppState& state, http::Request& request) {
@@ -80,7 +84,7 @@ http::Response set_subagent_profile_enabled(AppState& state, http::Request& requ
   if (!enabled) return json_error_response(400, "enabled required");
   if (scope != "global" && scope != "project" && scope != "builtin")
     return json_error_response(400, "scope must be global, project, or builtin");
-  return answer_profile(set_agent_profile_enabled(places, *scope, *name, *enabled));
+  return answer_profile(state, set_agent_profile_enabled(places, *scope, *name, *enabled));
 }
 
 http::Response delete_subagent_profile(AppState& state, http::Request& request) {
@@ -91,7 +95,9 @@ http::Response delete_subagent_profile(AppState& state, http::Request& request) 
   if (scope != "global" && scope != "project")
     return json_error_response(400, "scope must be global or project");
   const auto deleted = delete_agent_profile(places, *scope, *name);
-  return deleted ? json_response(JsonObject{{"ok", true}}) : internal_error_response(deleted.error());
+  if (!deleted) return internal_error_response(deleted.error());
+  state.sessions->equipment_news().look();
+  return json_response(JsonObject{{"ok", true}});
 }
 
 http::Response get_subagent(AppState& state, http::Request& request) {
@@ -132,11 +138,11 @@ http::Response control_subagent(AppState& state, http::Request& request) {
 
 constexpr Route rows[] = {
     {"GET", "/api/subagents/settings", get_subagent_settings},
-    {"PUT", "/api/subagents/settings", put_subagent_settings, Waits::maybe, Equips::agents},
+    {"PUT", "/api/subagents/settings", put_subagent_settings},
     {"GET", "/api/subagents/profiles", get_subagent_profiles},
-    {"POST", "/api/subagents/profiles", create_subagent_profile, Waits::maybe, Equips::agents},
-    {"PATCH", "/api/subagents/profiles", set_subagent_profile_enabled, Waits::maybe, Equips::agents},
-    {"DELETE", "/api/subagents/profiles", delete_subagent_profile, Waits::maybe, Equips::agents},
+    {"POST", "/api/subagents/profiles", create_subagent_profile},
+    {"PATCH", "/api/subagents/profiles", set_subagent_profile_enabled},
+    {"DELETE", "/api/subagents/profiles", delete_subagent_profile},
     {"GET", "/api/subagents/{id}", get_subagent},
     {"POST", "/api/subagents/{id}", control_subagent},
 };

@@ -3,13 +3,12 @@
 
 #include "base/parallel.h"
 #include "base/text.h"
-#include "core/agent/system_prompt.h"
+#include "core/agent/live_sessions.h"
 #include "core/files/rules.h"
 #include "core/files/upload.h"
 #include "http/multipart.h"
 #include "os/file.h"
 #include "os/path.h"
-#include "server/agent_commands.h"
 #include "server/routes/files.h"
 
 namespace corvid::server {
@@ -142,8 +141,7 @@ http::Response upload_files(AppState& state, http::Request& request, const std::
   // Those that no file has come into go again: only an empty folder can be removed.
   if (!outcome.errors.empty())
     for (const std::string& folder : new_folders) (void)remove_folder(folder);
-  for (const std::string& file : outcome.uploaded)
-    if (const auto folder = instructed_folder(state.paths, file)) tell_new_equipment(state, *folder);
+  state.sessions->equipment_news().look();
   return json_response(outcome);
 }
 
