@@ -351,6 +351,10 @@ TEST_F(McpTest, ALoginOutlivesItsFirstToken) {
   EXPECT_EQ(paste("wrong").error().message,
             R"(token exchange HTTP 400 Bad Request: {"error":"invalid_grant"})");
   EXPECT_EQ(paste("the code#and more").value().at("phase"), "done");
+  // Browsers load the last page again by themselves.
+  const size_t asked = login.request_count();
+  EXPECT_EQ(paste("the code").value().at("phase"), "done");
+  EXPECT_EQ(login.request_count(), asked);
 
   is_out_of_order = true;
   EXPECT_THAT(state(), HasSubstr("connected"));

@@ -98,6 +98,8 @@ std::optional<std::string> McpSignIns::id_of_state(const std::string& state) con
 
 Result<Json> McpSignIns::complete(const AgentPaths& paths, const std::string& id, const std::string& pasted,
                                   const CancelToken& cancel) {
+  const auto turn = exchanges_.take(id, cancel);
+  if (!turn) return fail_cancelled();
   auto flow = copy(id);
   if (!flow) return fail(ErrorKind::not_found, "No sign-in has that id");
   // An address without a code may still be one: codes have no form.
@@ -105,6 +107,7 @@ Result<Json> McpSignIns::complete(const AgentPaths& paths, const std::string& id
       oauth::read_pasted_code(pasted, oauth::BehindHash::nothing)
           .value_or(oauth::PastedCode{.code = pasted.substr(0, std::min(pasted.find('#'), pasted.size()))});
   if (login.state && *login.state != flow->state) return fail("OAuth state mismatch");
+  if (flow->phase == Phase::done && login.code == flow->code) return view(*flow);
   if (login.issuer) TRY(oauth::check_issuer(*login.issuer, flow->place, cancel));
   const oauth::TokenServer server = oauth::token_server(flow->place, flow->client);
   const auto tokens = TRY(oauth::exchange_code(
@@ -113,6 +116,7 @@ Result<Json> McpSignIns::complete(const AgentPaths& paths, const std::string& id
       cancel));
   TRY(store_mcp_login(paths, flow->request.server, flow->url, tokens.answer, server));
   flow->phase = Phase::done;
+  flow->code = login.code;
   flows_.with([&](auto& flows) {
     if (const auto known = flows.find(id); known != flows.end()) known->second = *flow;
   });

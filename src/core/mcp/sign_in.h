@@ -7,6 +7,7 @@
 #include <string>
 
 #include "base/guarded.h"
+#include "base/turns.h"
 #include "core/oauth/oauth.h"
 #include "core/settings/paths.h"
 
@@ -31,7 +32,9 @@ class McpSignIns {
   /// The one that sent the browser away with this state.
   std::optional<std::string> id_of_state(const std::string& state) const;
 
-  /// Exchanges the code in what was pasted, and keeps the tokens. Kind not_found: no such sign-in.
+  /// Exchanges the code in what was pasted, and keeps the tokens. Browsers load pages again by themselves,
+  /// and a code that is exchanged twice ends the login: the second time only the answer is the same. For that
+  /// reason it shouldn't be cancelled just because a page has gone. Kind not_found: no such sign-in.
   Result<Json> complete(const AgentPaths& paths, const std::string& id, const std::string& pasted,
                         const CancelToken& cancel);
 
@@ -46,12 +49,14 @@ class McpSignIns {
     oauth::ServerMetadata place;
     oauth::Client client;
     Phase phase = Phase::authorize;
+    std::string code = {};  // that has brought the tokens
     std::chrono::steady_clock::time_point created_at = std::chrono::steady_clock::now();
   };
   std::optional<Flow> copy(const std::string& id) const;
   static Json view(const Flow& flow);
 
   Guarded<std::map<std::string, Flow>> flows_;
+  Turns exchanges_;  // by sign-in
 };
 
 }  // namespace corvid

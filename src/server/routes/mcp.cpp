@@ -288,8 +288,8 @@ constexpr FieldList PasteBody::fields = paste_body_fields;
 http::Response paste_sign_in(AppState& state, http::Request& request) {
   const auto body = TRY_OR_ANSWER(http::read_body<PasteBody>(request));
   if (!body.redirect_url) return json_error_response(400, "redirectUrl is required");
-  const auto view =
-      state.mcp_sign_ins.complete(state.paths, request.parameters[0], *body.redirect_url, request.gone);
+  const auto view = state.mcp_sign_ins.complete(state.paths, request.parameters[0], *body.redirect_url,
+                                                state.lasting_changes.end);
   if (!view)
     return json_error_response(view.error().kind == ErrorKind::not_found ? 404 : 500, view.error().message);
   state.sessions->equipment_news().look();
@@ -317,12 +317,14 @@ http::Response page(std::string_view heading, std::string_view text) {
 // The browser comes back here, without the console's login.
 http::Response finish_sign_in(AppState& state, http::Request& request) {
   constexpr std::string_view failed = "Sign-in failed";
+  constexpr size_t longest_reason = 1000;  // anybody may send one
   const auto query = TRY_OR_ANSWER(http::read_query<OAuthCallbackQuery>(request));
-  if (query.error) return page(failed, *query.error);
+  if (query.error) return page(failed, first_bytes(*query.error, longest_reason));
   if (!query.code || !query.state) return page(failed, "Missing code or state.");
   const auto id = state.mcp_sign_ins.id_of_state(*query.state);
   if (!id) return page(failed, "This sign-in expired.");
-  const auto view = state.mcp_sign_ins.complete(state.paths, *id, "?" + request.query, request.gone);
+  const auto view =
+      state.mcp_sign_ins.complete(state.paths, *id, "?" + request.query, state.lasting_changes.end);
   if (!view) return page(failed, view.error().message);
   state.sessions->equipment_news().look();
   return page("Signed in", "You can close this window and return to corvid.");
