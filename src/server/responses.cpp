@@ -1,5 +1,6 @@
 #include "server/responses.h"
 
+#include "os/file.h"
 #include "os/remote_disks.h"
 
 namespace corvid::server {
@@ -22,6 +23,11 @@ http::Response internal_error_response(const Error& error) {
 Result<void, http::Response> expect_disk(const std::string& path, const CancelToken& cancel) {
   const auto answers = expect_disk_to_answer(path, cancel);
   if (!answers) return std::unexpected(json_error_response(504, answers.error().message));
+  return {};
+}
+
+Result<void, http::Response> expect_project(const std::string& project) {
+  if (!is_folder(project)) return std::unexpected(json_error_response(404, "The project's folder is gone"));
   return {};
 }
 

@@ -24,6 +24,10 @@ http::Response access_denied();
 /// Status 504, when the disk that holds a path doesn't answer. For TRY_OR_ANSWER.
 Result<void, http::Response> expect_disk(const std::string& path, const CancelToken& cancel);
 
+/// Status 404, when a project's folder is gone. Whoever changes something there would make it anew, and the
+/// project would come back empty. For TRY_OR_ANSWER.
+Result<void, http::Response> expect_project(const std::string& project);
+
 /// Status 200; never stored by the browser.
 http::Response json_response(const Json& value);
 template <Record T>

@@ -51,6 +51,10 @@ std::unexpected<EditWriteError> refuse_save(int status, std::string_view reason,
   return std::unexpected(EditWriteError{status, reason, std::move(message)});
 }
 
+std::unexpected<EditWriteError> file_is_gone() {
+  return refuse_save(404, "missing", "The file no longer exists");
+}
+
 std::unexpected<EditWriteError> changed_on_disk(std::optional<std::string> sha256 = {}) {
   return std::unexpected(EditWriteError{409, "conflict", "The file changed on disk", std::move(sha256)});
 }
@@ -75,7 +79,7 @@ std::string stored_form(std::string_view text, std::string_view old) {
 Result<SaveResult, EditWriteError> save_in_turn(const std::string& path, std::string_view text,
                                                 const std::string& expected, const CancelToken& cancel) {
   const auto info = link_info(path);
-  if (!info) return refuse_save(404, "missing", "The file no longer exists");
+  if (!info) return file_is_gone();
   if (info->kind == FileKind::link) return refuse_save(400, "symlink", "Refusing to edit a symbolic link");
   if (info->kind != FileKind::file) return refuse_save(400, "access", "Not a regular file");
   if (!refuse_git_in_path(path)) return refuse_save(403, "access", "Refusing to edit .git");
@@ -130,6 +134,8 @@ Result<SaveResult, EditWriteError> save_text_file(const std::string& path, std::
                                                   std::string_view expected, const CancelToken& cancel) {
   if (text.contains('\r')) return refuse_save(400, "invalid", "Text must use LF line breaks");
   if (text.size() > text_edit_limit) return refuse_save(413, "size", "Text is too large to save here");
+  // The lock would bring the folders back that have gone with it.
+  if (!link_info(path)) return file_is_gone();
   const auto turn = take_file_turn(path, cancel);
   if (!turn) return refuse_save(500, "", turn.error().message);
   const auto lock = lock_unless_taken_by_a_file(path, cancel);

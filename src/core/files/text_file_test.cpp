@@ -66,7 +66,8 @@ TEST_F(TextFile, TellsWhyItCantBeEdited) {
   ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
   EXPECT_EQ(read_text_for_edit(folder / "pipe").reason, "access");
 
-  EXPECT_EQ(save(folder / "missing", "", ""), "404 missing");
+  EXPECT_EQ(save(folder / "gone/missing", "", ""), "404 missing");
+  EXPECT_FALSE(exists(folder / "gone"));
   EXPECT_EQ(save(folder / "link", "", ""), "400 symlink");
   EXPECT_EQ(save(folder / "pipe", "", ""), "400 access");
   EXPECT_EQ(save(file, "\r\n", ""), "400 invalid");

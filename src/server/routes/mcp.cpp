@@ -185,6 +185,7 @@ http::Response post_mcp_config(AppState& state, http::Request& request) {
   if (project && (!path_str_within_allowed_roots(state.workspace_roots, *project) ||
                   (of_project && !path_str_within_allowed_roots(state.workspace_roots, path))))
     return access_denied();
+  if (of_project) TRY_OR_ANSWER(expect_project(*project));
 
   const std::string_view wanted = string_member(body, "action").value_or("");
   const std::string name = text_member(body, "name").value_or("");

@@ -44,8 +44,11 @@ TEST_F(McpRoutesTest, ChangeWhatAnActionNames) {
   EXPECT_EQ(change({{"scope", "project"}, {"cwd", "/"}}), R"(403 {"error":"Access denied"})");
   ASSERT_TRUE(write_file(mcp_json_path(state.paths), "{\"mcpServers\": {}} // mine"));
   EXPECT_THAT(change({{"action", "undo"}}), StartsWith("500 "));
-  EXPECT_THAT(change({{"action", "add"}, {"name", "a"}, {"scope", "project"}, {"cwd", project}}),
-              StartsWith("200 "));
+  const JsonObject of_project{{"action", "add"}, {"name", "a"}, {"scope", "project"}, {"cwd", project}};
+  EXPECT_EQ(change(of_project), R"(404 {"error":"The project's folder is gone"})");
+  EXPECT_FALSE(exists(project));
+  ASSERT_TRUE(create_folders(project));
+  EXPECT_THAT(change(of_project), StartsWith("200 "));
   EXPECT_TRUE(exists(mcp_json_path(project)));
 }
 

@@ -42,13 +42,13 @@ struct Order {
 };
 
 /// Whether the order may change what it is about, or what to answer.
-Result<void, http::Response> check_trust(const AppState& state, const Order& order) {
+Result<void, http::Response> check_project(const AppState& state, const Order& order) {
   if (order.package.scope != ResourceScope::project) return {};
   if (!order.project)
     return std::unexpected(json_error_response(400, "cwd is required for a project package"));
   if (!load_trust(state.paths, *order.project).trusted)
     return std::unexpected(json_error_response(403, untrusted));
-  return {};
+  return expect_project(*order.project);
 }
 
 /// The new list, with what it took to get there.
@@ -77,7 +77,7 @@ Result<> update_all(AppState& state, const Order& order, const CancelToken& canc
 }
 
 http::Response bring(AppState& state, const Order& order, const CancelToken& gone) {
-  TRY_OR_ANSWER(check_trust(state, order));
+  TRY_OR_ANSWER(check_project(state, order));
   if (order.action == "install" && order.package.source.empty())
     return json_error_response(400, "source is required");
   const auto changed = order.package.source.empty() ? update_all(state, order, gone)
@@ -92,7 +92,11 @@ http::Response switch_several(AppState& state, const Order& order, const Json& p
     return json_error_response(400, "packages is only supported by enable and disable");
   const auto toggles = from_json<std::vector<PackageToggle>>(packages);
   if (!toggles) return json_error_response(400, "packages must be a list of { source, scope }");
-  const bool trusted = order.project && load_trust(state.paths, *order.project).trusted;
+  std::string refusal;  // to change those of the project
+  if (!order.project || !load_trust(state.paths, *order.project).trusted)
+    refusal = untrusted;
+  else if (const auto there = expect_project(*order.project); !there)
+    refusal = there.error().reason;
   std::set<std::pair<ResourceScope, std::string>> done;
   JsonArray results;
   for (const PackageToggle& toggle : *toggles) {
@@ -100,8 +104,8 @@ http::Response switch_several(AppState& state, const Order& order, const Json& p
     if (!done.emplace(scope, toggle.source).second) continue;
     const PackageChoice package{
         .source = toggle.source, .scope = scope, .project = order.project.value_or("")};
-    const auto changed = scope == ResourceScope::project && !trusted
-                             ? Result<>(fail("{}", untrusted))
+    const auto changed = scope == ResourceScope::project && !refusal.empty()
+                             ? Result<>(fail("{}", refusal))
                              : set_package_enabled(state.paths, package, order.action == "enable");
     JsonObject result{{"source", toggle.source}, {"scope", scope_text(scope)}};
     if (!changed) result["error"] = changed.error().message;
@@ -112,7 +116,7 @@ http::Response switch_several(AppState& state, const Order& order, const Json& p
 
 http::Response change_one(AppState& state, const Order& order, const CancelToken& gone) {
   if (order.package.source.empty()) return json_error_response(400, "source is required");
-  TRY_OR_ANSWER(check_trust(state, order));
+  TRY_OR_ANSWER(check_project(state, order));
   if (order.action == "remove")
     return answer_change(state, order, remove_package(state.paths, order.package, gone), 500);
   if (order.action != "enable" && order.action != "disable")

@@ -196,6 +196,7 @@ http::Response install(AppState& state, std::string_view package, const SkillPla
   // A link in a cloned project may lead anywhere.
   if (place.in_project() && (!may_use(state, place.skills_folder()) || !may_use(state, place.lock_file())))
     return access_denied();
+  if (place.in_project()) TRY_OR_ANSWER(expect_project(place.project));
   const auto skill = install_skill(package, place, state.lasting_changes.end);
   if (!skill) return internal_error_response(skill.error());
   state.sessions->equipment_news().look();
