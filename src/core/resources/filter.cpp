@@ -1,6 +1,7 @@
 #include "core/resources/filter.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "base/text.h"
 #include "os/path.h"
@@ -25,20 +26,21 @@ bool is_marked(std::string_view entry) {
   return entry.starts_with('!') || entry.starts_with('+') || entry.starts_with('-');
 }
 
-std::optional<std::string> relative_to(const std::string& path, const std::string& base) {
-  if (path == base) return "";
-  const auto below = path_below(path, base);
-  return below ? std::optional<std::string>(*below) : std::nullopt;
+/// As people write it in a list: "../tools/review" for what lies beside the base. Both are normalized.
+std::string relative_to(const std::string& path, const std::string& base) {
+  return path == base ? "" : std::filesystem::path(path).lexically_relative(base).string();
 }
 
 }  // namespace
 
 /// What a file may be called by.
 struct ResourceFilter::Names {
-  Names(const std::string& path, const std::string& base) {
+  // Packages and files may have been named as "./pack".
+  Names(std::string path, std::string base) {
+    path = normalize_path_lexically(path);
+    base = normalize_path_lexically(base);
     const std::string folder = parent_path(path);
-    exact = {to_utf8(relative_to(path, base).value_or(path)), to_utf8(path)};
-    if (const auto relative = relative_to(folder, base)) exact.push_back(to_utf8(*relative));
+    exact = {to_utf8(relative_to(path, base)), to_utf8(path), to_utf8(relative_to(folder, base))};
     all = exact;
     all.push_back(to_utf8(file_name(path)));
     all.push_back(to_utf8(file_name(folder)));

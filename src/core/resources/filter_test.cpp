@@ -23,10 +23,12 @@ TEST(ResourceFilter, TurnsFilesOnAndOff) {
       {{"!*", "+skills/review"}, "/b/skills/review/SKILL.md", true, true},
       {{"-/else/a.md"}, "/else/a.md", false, false},
       {{"!A*"}, "/b/a.md", true, true},
+      {{"-../tools/review"}, "/tools/review/SKILL.md", false, false},
+      {{"!../tools/*"}, "/tools/review/SKILL.md", false, false},
   };
   for (const auto& [entries, path, enabled, enabled_unlisted] : cases) {
     const ResourceFilter filter(entries);
-    EXPECT_EQ(filter.enables(path, "/b"), enabled) << path;
+    EXPECT_EQ(filter.enables(path, "/a/.././b"), enabled) << path;
     EXPECT_EQ(filter.enables_unlisted(path, "/b"), enabled_unlisted) << path;
   }
 }
