@@ -117,16 +117,32 @@ Result<std::string> move_beside(const std::string& folder, const std::string& pl
 /// One skill's folder and its entry, which change together.
 class Installation {
  public:
-  Installation(const SkillPlace& place, const std::string& name, const SkillLockEntry& entry)
+  /// `former_name` is what its author called it when it was installed; it may be the same, or empty.
+  Installation(const SkillPlace& place, const std::string& name, const SkillLockEntry& entry,
+               const std::string& former_name)
       : lock_file_(place.lock_file()),
         name_(name),
         entry_(to_json(entry)),
-        folder_(join_path(place.skills_folder(), name)) {}
+        folder_(join_path(place.skills_folder(), name)) {
+    if (former_name == name || !is_folder_name(former_name)) return;
+    const std::string former = join_path(place.skills_folder(), former_name);
+    if (const auto info = link_info(former); info && info->kind == FileKind::folder) former_ = former;
+  }
 
   const std::string& folder() const { return folder_; }
+  /// Where it lies until now, if it does.
+  const std::string& old_folder() const { return former_ ? *former_ : folder_; }
 
   /// Gives the path of the old folder when that is kept.
   Result<std::optional<std::string>> take(const std::string& ready) {
+    auto kept = TRY(put_in_place(ready));
+    if (!former_) return kept;
+    auto former = TRY(retire_former());
+    return former ? former : kept;
+  }
+
+ private:
+  Result<std::optional<std::string>> put_in_place(const std::string& ready) {
     const bool is_new = !link_info(folder_);
     std::string old_hash;
     TRY(change_json_file(lock_file_, [&](JsonObject& lock) -> Result<> {
@@ -141,7 +157,7 @@ class Installation {
     }));
     if (is_new) {
       const auto taken = change_places(ready, folder_);
-      if (!taken) (void)change_entry(nullptr);
+      if (!taken) (void)change_entry(name_, nullptr);
       TRY(taken);
       return std::nullopt;
     }
@@ -155,20 +171,31 @@ class Installation {
     return beside;
   }
 
- private:
+  Result<std::optional<std::string>> retire_former() {
+    const std::string name = file_name(*former_);
+    JsonObject lock = TRY(change_json_file(lock_file_, [](JsonObject&) { return Result<>(); }));
+    std::optional<std::string> kept;
+    if (was_changed(*former_, text_member(skills_of(lock)[name], "computedHash").value_or("")))
+      kept = TRY(move_beside(*former_, folder_));
+    else
+      TRY(remove_tree(*former_));
+    TRY(change_entry(name, nullptr));  // last of all, as above
+    return kept;
+  }
+
   Result<> update(const std::string& ready) {
     TRY(change_places(ready, folder_));
-    auto changed = change_entry(&entry_);
+    auto changed = change_entry(name_, &entry_);
     if (!changed) (void)change_places(ready, folder_);
     return changed;
   }
 
-  Result<> change_entry(const Json* entry) {
+  Result<> change_entry(const std::string& name, const Json* entry) {
     TRY(change_json_file(lock_file_, [&](JsonObject& lock) -> Result<> {
       if (entry)
-        skills_of(lock)[name_] = *entry;
+        skills_of(lock)[name] = *entry;
       else
-        skills_of(lock).erase(name_);
+        skills_of(lock).erase(name);
       return {};
     }));
     return {};
@@ -178,6 +205,7 @@ class Installation {
   const std::string name_;
   const Json entry_;
   const std::string folder_;
+  std::optional<std::string> former_;  // the folder of its former name
 };
 
 /// All who install into one folder, one after the other.
@@ -224,7 +252,8 @@ std::string SkillRepository::path_of(const std::string& folder) const {
   return below(path_, folder);
 }
 
-Result<SkillRepository::Found> SkillRepository::find(std::string_view name) const {
+Result<SkillRepository::Found> SkillRepository::find(std::string_view name,
+                                                     const std::optional<std::string>& known_folder) const {
   std::vector<std::string> folders;
   add_skill_folders(path_, "", 0, folders);
   for (const std::string& folder : folders) {
@@ -233,7 +262,7 @@ Result<SkillRepository::Found> SkillRepository::find(std::string_view name) cons
     if (!text || !is_utf8(*text)) break;
     const auto file = parse_frontmatter(*text);
     Found found{.name = skill_name(file ? file->data : Json(), path), .folder = folder};
-    if (name.empty() || equals_ignoring_ascii_case(found.name, name) ||
+    if (name.empty() || folder == known_folder || equals_ignoring_ascii_case(found.name, name) ||
         equals_ignoring_ascii_case(file_name(path_of(folder)), name))
       return found;
   }
@@ -251,14 +280,16 @@ Result<SkillRepository::Version> SkillRepository::version(const std::string& fol
 Result<SkillRecord> install_skill(std::string_view package, const SkillPlace& place,
                                   const CancelToken& cancel) {
   SkillPackage wanted = parse_skill_package(package);
-  // Lists show sources in short.
-  if (const auto known = SkillLock(place).find(wanted.name); known && known->source == wanted.source)
-    wanted.source = known->address;
+  std::optional<std::string> known_folder;  // in the repository, of one that is installed already
+  if (const auto known = SkillLock(place).find(wanted.name); known && known->source == wanted.source) {
+    wanted.source = known->address;  // lists show sources in short
+    if (known->skill_path) known_folder = known->folder();
+  }
   // Whether it can be changed shows before anything is fetched.
   TRY(change_json_file(place.lock_file(), [](JsonObject&) { return Result<>(); }));
   const SkillRepository repository =
       TRY(SkillRepository::fetch(wanted.source, place.skills_folder(), cancel));
-  const auto found = TRY(repository.find(wanted.name));
+  const auto found = TRY(repository.find(wanted.name, known_folder));
   if (!is_folder_name(found.name))
     return fail(ErrorKind::invalid, "\"{}\" can't be the name of a skill's folder", found.name);
   auto version = TRY(repository.version(found.folder, cancel));
@@ -271,8 +302,8 @@ Result<SkillRecord> install_skill(std::string_view package, const SkillPlace& pl
                              .skill_path = found.folder,
                              .folder_hash = std::move(version.folder_hash),
                              .computed_hash = std::move(version.computed_hash)};
-  Installation installation(place, found.name, entry);
-  const std::string old_file = join_path(installation.folder(), "SKILL.md");
+  Installation installation(place, found.name, entry, known_folder == found.folder ? wanted.name : "");
+  const std::string old_file = join_path(installation.old_folder(), "SKILL.md");
   const std::string new_file = join_path(ready, "SKILL.md");
   if (is_only_by_user(old_file)) TRY(switch_skill(new_file, /*only_by_user=*/true));
   const bool only_by_user = is_only_by_user(new_file);
@@ -280,7 +311,7 @@ Result<SkillRecord> install_skill(std::string_view package, const SkillPlace& pl
 
   return SkillRecord{
       .name = found.name,
-      .file_path = to_utf8(old_file),
+      .file_path = to_utf8(join_path(installation.folder(), "SKILL.md")),
       .base_dir = to_utf8(installation.folder()),
       .only_by_user = only_by_user,
       .source_info = {{"scope", place.scope}},

@@ -28,8 +28,8 @@ class SkillRepository {
     std::string name;
     std::string folder;  // in the repository; "" is the top one
   };
-  /// The first by path that is called so; simply the first without a name.
-  Result<Found> find(std::string_view name) const;
+  /// The first by path that is called so, or lies in that folder; simply the first without a name.
+  Result<Found> find(std::string_view name, const std::optional<std::string>& known_folder) const;
 
   /// What a lock file notes down of a skill's folder, with which it is told from a later one.
   struct Version {
@@ -49,7 +49,8 @@ class SkillRepository {
 
 /// The old skill works until the new one has taken its place, and stays when something fails. A folder that
 /// the lock file doesn't know is never replaced. Whether the model may choose the skill stays as it was. An
-/// old folder in which somebody has changed more than that is kept beside the new one.
+/// old folder in which somebody has changed more than that is kept beside the new one. One that its author
+/// has renamed goes on under its new name.
 Result<SkillRecord> install_skill(std::string_view package, const SkillPlace& place,
                                   const CancelToken& cancel);
 

@@ -82,6 +82,34 @@ TEST_F(SkillInstallTest, KeepsWhatSomebodyHasChanged) {
   EXPECT_EQ(list_skills(paths, project).skills.size(), 1u);
 }
 
+TEST_F(SkillInstallTest, GoesOnUnderTheNameThatItsAuthorHasGivenIt) {
+  const auto rename = [&](const char* name) {
+    write("folder/SKILL.md", fmt::format("---\nname: {}\ndescription: x\n---\n", name));
+    commit();
+  };
+  rename("first");
+  const auto installed = install("first");
+  ASSERT_TRUE(installed) << installed.error().message;
+  ASSERT_TRUE(switch_skill(installed->file_path, /*only_by_user=*/true));
+
+  rename("second");
+  const auto renamed = install("first");
+  ASSERT_TRUE(renamed) << renamed.error().message;
+  EXPECT_EQ(renamed->name, "second");
+  EXPECT_TRUE(renamed->only_by_user);
+  EXPECT_FALSE(renamed->kept);
+  EXPECT_FALSE(exists(skills + "/first"));
+  EXPECT_EQ(check(), "up-to-date");
+
+  ASSERT_TRUE(write_file(skills + "/second/mine.md", "Mine"));
+  rename("third");
+  const auto changed = install("second");
+  ASSERT_TRUE(changed) << changed.error().message;
+  EXPECT_EQ(changed->kept, skills + "/.third-old");
+  EXPECT_EQ(read_file(skills + "/.third-old/mine.md"), "Mine");
+  EXPECT_EQ(check(), "up-to-date");
+}
+
 TEST_F(SkillInstallTest, LeavesAloneWhatIsNotItsOwn) {
   write("outside/SKILL.md", "---\nname: ../../outside\n---\n");
   write("mine/SKILL.md", "---\nname: mine\n---\n");

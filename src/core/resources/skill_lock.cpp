@@ -66,6 +66,14 @@ Result<> list_files(const std::string& folder, const std::string& place, std::ve
 
 }  // namespace
 
+std::string SkillOrigin::folder() const {
+  const std::string path = replace_all(skill_path.value_or(""), "\\", "/");
+  std::string_view folder = path;
+  if (folder == "SKILL.md" || folder.ends_with("/SKILL.md")) folder.remove_suffix(8);
+  while (folder.ends_with('/')) folder.remove_suffix(1);
+  return std::string(folder);
+}
+
 std::string SkillPlace::lock_file() const {
   if (in_project()) return join_path(project, "skills-lock.json");
   const auto state_folder = env_text("XDG_STATE_HOME");

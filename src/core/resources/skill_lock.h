@@ -34,6 +34,8 @@ struct SkillOrigin {
   std::optional<std::string> version_hash;
   bool can_check = false;
   std::string address;  // the source as it was given, which some servers insist on; not in its JSON
+  /// Where it lies in the repository: other programs note down the skill's file in place of its folder.
+  std::string folder() const;
   static const FieldList fields;
 };
 

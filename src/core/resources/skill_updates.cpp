@@ -35,15 +35,6 @@ std::string slug(std::string_view name) {
   return text;
 }
 
-/// Other programs note down the skill's file in place of its folder.
-std::string folder_in_repository(const SkillOrigin& skill) {
-  const std::string path = replace_all(skill.skill_path.value_or(""), "\\", "/");
-  std::string_view folder = path;
-  if (folder == "SKILL.md" || folder.ends_with("/SKILL.md")) folder.remove_suffix(8);
-  while (folder.ends_with('/')) folder.remove_suffix(1);
-  return std::string(folder);
-}
-
 http::Headers git_host_headers() {
   http::Headers headers{{"Accept", "application/vnd.github.v3+json"}, {"User-Agent", "corvid"}};
   auto token = env_text("GITHUB_TOKEN");
@@ -76,7 +67,7 @@ class VersionFinder {
     if (known == trees_.end())
       known = trees_.emplace(url, ask_service(url, git_host_headers(), 15s, cancel_)).first;
     if (!known->second) return std::unexpected(known->second.error());
-    const std::string folder = folder_in_repository(skill);
+    const std::string folder = skill.folder();
     if (folder.empty()) return found(text_member(*known->second, "sha"));
     for (const Json& entry : list_member(*known->second, "tree"))
       if (string_member(entry, "type") == "tree" && string_member(entry, "path") == folder)
@@ -102,7 +93,7 @@ class VersionFinder {
               .emplace(skill.address, SkillRepository::fetch(skill.address, temporary_directory(), cancel_))
               .first;
     if (!known->second) return std::unexpected(known->second.error());
-    const auto version = known->second->version(folder_in_repository(skill), cancel_);
+    const auto version = known->second->version(skill.folder(), cancel_);
     if (!version) return found(std::nullopt);
     return skill.scope == "project" ? version->computed_hash : version->folder_hash;
   }
