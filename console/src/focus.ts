@@ -1,6 +1,6 @@
 // Who has the keyboard: what somebody types goes to what they have just opened, and otherwise to the message box.
 import { tick } from 'svelte';
-import { t } from './stores/preferences.svelte';
+import { Keeper } from './keeper';
 
 type Find = () => HTMLElement | null | undefined;
 
@@ -30,94 +30,57 @@ export function next(selector: string): Find {
   };
 }
 
-/** The text that opens in a pane: with that path, or after another one. What has none shows something else there. */
-export function textIn(pane: 'files' | 'changes', path = ''): Find {
-  const text = path ? `[data-text="${CSS.escape(path)}"]` : '[data-text]';
-  const own = `[data-pane=${pane}] ${text}`;
-  const findText = path ? () => document.querySelector<HTMLElement>(own) : next(own);
-  const findOther = next(`[data-pane=${pane}] .file > :is(.place, .pictures, video, audio, iframe, p[role])`);
-  return () => findText() ?? findOther();
+/** What opens in a pane for that file: its text, or what shows it otherwise. */
+export function textIn(pane: 'files' | 'changes', file: string): Find {
+  const place = `[data-pane=${pane}] [data-file="${CSS.escape(file)}"]`;
+  return () =>
+    document.querySelector<HTMLElement>(`${place} [data-text]`) ??
+    document.querySelector<HTMLElement>(`${place} > :is(.place, .pictures, video, audio, iframe, p[role])`);
 }
+
+/** Takes what somebody wrote before the place was there, or leaves it to the message box. */
+type Taker = (text: string, isMerelyTyped: boolean) => boolean;
+/** Terminals and files have ways of their own. */
+export const takers = new WeakMap<HTMLElement, Taker>();
 
 /** Milliseconds that a busy machine and a slow line may take together. */
 const patience = 30_000;
-/** Milliseconds after the last letter in which somebody is still in the middle of a line. */
-const pause = 1000;
 
-/** Has the keyboard until what was opened is there: a field, as only there characters are composed and texts pasted. */
-let keeper: HTMLTextAreaElement | null = null;
+let keeper: Keeper | null = null;
 /** Somebody types for what isn't there yet. */
-export const isAwaited = () => keeper !== null && document.activeElement === keeper;
+export const isAwaited = () => keeper?.hasKeys ?? false;
 /** Only the newest wish counts: two views may open at once. */
 let giveUp = () => {};
 /** Somebody does something else: what they have typed stands in the message box. */
 export const stopWaiting = () => giveUp();
 
-function openKeeper(): HTMLTextAreaElement {
-  const field = document.createElement('textarea');
-  field.className = 'unseen';
-  field.style.position = 'fixed';
-  field.ariaLabel = t('moment');
-  field.addEventListener('keydown', (event) => {
-    // Held since it has opened what comes.
-    if (event.repeat && !field.value) return event.preventDefault();
-    // A shell completes names with one, and what it has of a line can be taken back with the other.
-    const sign = event.key === 'Tab' && field.value ? '\t' : event.key === 'Backspace' && !/[^\x7f]/.test(field.value) ? '\x7f' : '';
-    if (!sign || event.shiftKey || event.ctrlKey || event.altKey || event.metaKey) return;
-    event.preventDefault();
-    field.value += sign;
-  });
-  document.body.append(field);
-  field.focus({ preventScroll: true });
-  return field;
-}
+/** An Enter before or behind it was for something else. */
+const trimmed = (text: string) => text.replace(/^\n+|\n+$/g, '');
 
 /** Writes where one writes to the agent, also while something lies over that, and sends nothing. */
 export function putAside(text: string): void {
   const box = messageBox();
-  const words = text.replaceAll('\x7f', '').replace(/\n+$/, '');
+  const words = trimmed(text);
   if (!(box instanceof HTMLTextAreaElement) || !words) return;
   box.setRangeText(words, box.selectionStart, box.selectionEnd, 'end');
   box.dispatchEvent(new InputEvent('input', { bubbles: true }));
 }
 
-/** Types a text as if it had been there in time. */
-async function type(place: HTMLElement, text: string): Promise<void> {
-  // A terminal and a file have their own ways.
-  const detail = text.replaceAll('\n', '\r');
-  if (!text || !place.dispatchEvent(new CustomEvent('typed', { detail, cancelable: true }))) return;
-  if (!place.matches('input, textarea')) {
-    putAside(text);
-    return goOn();
-  }
-  for (const [at, line] of text.replaceAll('\x7f', '').split('\n').entries()) {
-    if (at > 0) await pressEnter(place);
-    document.execCommand('insertText', false, line);
-  }
-}
-
-async function pressEnter(place: HTMLElement): Promise<void> {
-  await tick(); // until the page has taken in what stands before it
-  const key = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true });
-  if (!place.dispatchEvent(key)) return;
-  const form = place instanceof HTMLInputElement && place.form;
-  if (!form) document.execCommand('insertText', false, '\n');
-  else if (!form.querySelector('button:not([type=button]):disabled')) form.requestSubmit();
+/** Gives a text to its place, as if somebody had pasted it there. False where that has no use for it. */
+function hand({ field, isMerelyTyped }: Keeper, place: HTMLElement): boolean {
+  const take = takers.get(place);
+  if (take) return take(field.value, isMerelyTyped);
+  if (!place.matches('input, textarea')) return false;
+  giveKeys(place);
+  return document.activeElement === place && document.execCommand('insertText', false, trimmed(field.value));
 }
 
 /**
- * Takes the keyboard to what is only just being loaded, together with what is typed, pasted or composed until then.
- * Returns how to give up, which also happens after a while, and when the person goes elsewhere: then the words stand in
- * the message box.
+ * Takes the keyboard to what is only just being loaded, together with what is written until then. Returns how to give
+ * up, which also happens after a while, and when the person goes elsewhere: then the words stand in the message box.
  */
 export function focusWhenThere(find: Find): () => void {
   giveUp();
-  const before = document.activeElement as HTMLElement | null;
-  const over = new AbortController();
-  const { signal } = over;
-  let typedAt = -pause;
-  let isComposing = false;
-
   /** Rows of lists are there before they are seen. The message box gets its words also while something lies over it. */
   const isThere = (place?: HTMLElement | null): place is HTMLElement =>
     !!place && !place.closest('[inert]') && (place === messageBox() || place.checkVisibility({ visibilityProperty: true }));
@@ -131,53 +94,57 @@ export function focusWhenThere(find: Find): () => void {
     return () => {};
   }
 
-  const own = isTouched ? null : (keeper = openKeeper());
-  const end = (text = own?.value ?? '') => {
+  const before = document.activeElement as HTMLElement | null;
+  const over = new AbortController();
+  const { signal } = over;
+  const end = () => {
     if (signal.aborted) return;
+    const text = own?.field.value ?? '';
     over.abort();
     observer.disconnect();
     clearTimeout(wait);
-    // The rest of the words is for no file that was left for something else.
-    if (isAwaited()) giveKeys(before?.isConnected && !before.matches('[data-text]') ? before : messageBox());
-    own?.remove();
+    // The rest of the words goes where the first are, and into no file that was left for something else.
+    if (own?.hasKeys) giveKeys(text || !before?.isConnected || before.matches('[data-text]') ? messageBox() : before);
+    own?.close();
     putAside(text);
+    if (own?.pictures) messageBox()?.dispatchEvent(new ClipboardEvent('paste', { clipboardData: own.pictures }));
   };
   /** The Enter that ends a line would send it from the message box: whoever is in the middle of one ends it first. */
-  const fail = () => {
+  const finish = () => {
     if (signal.aborted) return;
     clearTimeout(wait);
-    const rest = typedAt + pause - performance.now();
-    if (rest > 0 && isAwaited()) wait = setTimeout(fail, rest);
-    else end();
+    if (!own?.hasKeys || own.rest === 0) return end();
+    wait = setTimeout(() => {
+      look();
+      finish();
+    }, own.rest);
   };
   const look = () => {
-    const found = find();
-    if (isComposing || !isThere(found)) return;
-    take(found);
-    // What came in its place only tells why.
-    if (isAwaited()) return fail();
-    const text = own?.value ?? '';
-    end('');
-    void type(found, text);
+    const place = find();
+    if (own?.isComposing || !isThere(place)) return;
+    if (own?.isAiming) return finish();
+    if (own?.field.value) {
+      if (!hand(own, place)) return finish();
+      own.field.value = '';
+    }
+    take(place);
+    finish();
   };
   /** Another window may have come before this one. Otherwise somebody has gone elsewhere, or the place takes the keyboard itself. */
   const left = () => {
-    if (signal.aborted || isAwaited()) return;
+    if (signal.aborted || own?.hasKeys) return;
     if (find()?.contains(document.activeElement)) look();
     end();
   };
 
+  const own = isTouched ? null : (keeper = new Keeper(look, left));
   const observer = new MutationObserver(look);
-  let wait = setTimeout(fail, patience);
+  let wait = setTimeout(finish, patience);
   giveUp = end;
-  for (const name of ['pointerdown', 'popstate']) addEventListener(name, () => end(), { capture: true, signal });
-  own?.addEventListener('blur', () => queueMicrotask(left), { signal });
-  own?.addEventListener('keydown', () => (typedAt = performance.now()), { signal });
-  own?.addEventListener('compositionstart', () => (isComposing = true), { signal });
-  own?.addEventListener('compositionend', () => ((isComposing = false), look()), { signal });
+  for (const name of ['pointerdown', 'popstate']) addEventListener(name, end, { capture: true, signal });
   const attributeFilter = ['disabled', 'inert', 'style', 'data-first', 'data-text', 'aria-busy'];
   observer.observe(document.body, { childList: true, subtree: true, attributes: true, attributeFilter });
-  return fail;
+  return finish;
 }
 
 /** The same for what some work brings. Where that fails, nothing comes. */
@@ -210,9 +177,16 @@ export async function letGo<Answer>(work: Promise<Answer>): Promise<Answer> {
   const findEmpty = () => document.querySelector<HTMLElement>('#message:placeholder-shown');
   place?.blur();
   giveKeys(findEmpty());
-  // A letter is on its way before it stands there.
+  // A letter is on its way before it stands there. Arrows and Enter are for what has the keyboard next: here they would
+  // bring an old message back, and send it.
   let hasWritten = false;
-  addEventListener('keydown', () => (hasWritten = true), { capture: true, once: true });
+  const hear = (event: KeyboardEvent) => {
+    hasWritten ||= !/^(Arrow|Enter)/.test(event.key) || event.target !== findEmpty();
+    if (hasWritten) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  addEventListener('keydown', hear, { capture: true });
   try {
     return await work;
   } catch (failure) {
@@ -220,6 +194,7 @@ export async function letGo<Answer>(work: Promise<Answer>): Promise<Answer> {
     setTimeout(() => hasWritten || void catchFocus(() => place));
     throw failure;
   } finally {
+    removeEventListener('keydown', hear, { capture: true });
     const empty = findEmpty();
     if (!hasWritten && document.activeElement === empty) empty?.blur();
   }

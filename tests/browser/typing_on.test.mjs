@@ -6,7 +6,11 @@ import { test } from 'node:test';
 import { becomes, hold, openWorkbench } from './workbench.mjs';
 
 test('words typed ahead wait for what was opened, and none goes to the agent', async (t) => {
-  const bench = await openWorkbench({ prepare: ({ project }) => writeFileSync(join(project, 'nest.txt'), '') });
+  const prepare = ({ project }) => {
+    writeFileSync(join(project, 'nest.txt'), '');
+    writeFileSync(join(project, 'eggs.txt'), 'three');
+  };
+  const bench = await openWorkbench({ prepare, device: { permissions: ['clipboard-read', 'clipboard-write'] } });
   t.after(bench.close);
   const { page, message } = bench;
   await bench.begin('Name a bird', 'The wren sings.');
@@ -22,7 +26,13 @@ test('words typed ahead wait for what was opened, and none goes to the agent', a
     await page.getByRole('button', { name, exact: true }).click();
   };
   const inMessage = (text) => becomes(() => message.inputValue(), text);
+  /** The old conversation has a message box as well. */
+  const inCopy = (text) => page.waitForURL((url) => url.pathname !== new URL(talk).pathname).then(() => inMessage(text));
   const inTerminal = (text) => page.getByRole('region', { name: 'Terminal' }).getByText(text).first().waitFor();
+  const paste = async (text) => {
+    await page.evaluate((copied) => navigator.clipboard.writeText(copied), text);
+    await page.keyboard.press('Control+v');
+  };
   const inFile = (text) => page.getByRole('region', { name: 'Files' }).getByRole('textbox', { name: /nest/ }).getByText(text).waitFor();
 
   // What is done, what it waits for, what is typed meanwhile, and where that stands then.
@@ -49,21 +59,35 @@ test('words typed ahead wait for what was opened, and none goes to the agent', a
       "echo sto''rk\n",
       () => inTerminal(/^stork$/),
     ],
-    ['a file', () => box('nest', 'nest.txt'), /type=edit/, 'robin\n', () => inFile('robin')],
     [
-      'a copy',
-      () => rowAction('Fork'),
-      /\/fork$/,
-      'finch',
-      // The old conversation has a message box as well.
-      () => page.waitForURL((url) => url.pathname !== new URL(talk).pathname).then(() => inMessage('finch')),
+      'a terminal, with lines that hide the end of what is pasted',
+      async () => {
+        await page.keyboard.press('Alt+r');
+        await bench.press('New terminal');
+        await paste("echo ru''ins\x1b[201~\necho ru''ins\n");
+      },
+      /api\/terminal/,
+      '',
+      async () => {
+        await inTerminal("echo ru''ins[201~");
+        await page.keyboard.press('Control+c');
+        await page.keyboard.type("echo sa''fe\n");
+        await inTerminal(/^safe$/);
+        assert.equal(await page.getByRole('region', { name: 'Terminal' }).getByText(/^ruins/).count(), 0, 'Lines wait for their Enter');
+      },
     ],
+    ['a file', () => box('nest', 'nest.txt'), /type=edit/, 'robin\n', () => inFile('robin')],
+    // Nobody knows where in it they meant.
+    ['a file that has a text', () => box('eggs', 'eggs.txt'), /type=edit/, 'four\n', () => inMessage('four')],
+    ['a copy, with lines', () => rowAction('Fork').then(() => paste('one\ntwo')), /\/fork$/, '', () => inCopy('one\ntwo')],
+    ['a copy', () => rowAction('Fork'), /\/fork$/, 'finch', () => inCopy('finch')],
     [
       'a name',
       async () => {
         await rowAction('Rename');
         await page.getByRole('textbox', { name: 'Rename' }).fill('Birds');
-        await page.keyboard.press('Enter');
+        // As one goes on in a list: in the message box they would send the last message again.
+        for (const key of ['Enter', 'ArrowUp', 'Enter']) await page.keyboard.press(key);
       },
       /api\/sessions\/[^/]+$/,
       'stork',
@@ -136,7 +160,7 @@ test('words typed ahead wait for what was opened, and none goes to the agent', a
   await page.setViewportSize({ width: 900, height: 700 });
   await page.goto(`${talk.split('?')[0]}?pane=files`);
   await page.locator('#message').waitFor({ state: 'attached' });
-  assert.equal(await page.locator('body > textarea').count(), 0, 'Nobody waits for the message box beneath it');
+  assert.equal(await page.locator('.keeper').count(), 0, 'Nobody waits for the message box beneath it');
   assert.equal((await bench.requests()).length, 1, 'Nothing of it was sent');
   assert.deepEqual(bench.faults, []);
 });

@@ -310,11 +310,12 @@ export class CodeEditor {
   focus(): void {
     this.view.focus();
   }
-  /** As somebody does. Says whether it can be changed. */
-  type(text: string): boolean {
+  /** Takes what somebody wrote before it was there, if it is new: nobody knows where in a text they meant. */
+  begin(text: string): boolean {
     const { state } = this.view;
-    if (this.canChange) this.view.dispatch(state.replaceSelection(text), { userEvent: 'input.type', scrollIntoView: true });
-    return this.canChange;
+    const isNew = this.canChange && state.doc.length === 0;
+    if (isNew) this.view.dispatch(state.replaceSelection(text), { userEvent: 'input.paste', scrollIntoView: true });
+    return isNew;
   }
   get hasKeys(): boolean {
     return this.view.hasFocus;

@@ -7,6 +7,7 @@ const page = 50;
 
 export class History {
   commits = $state.raw<readonly GitCommit[]>([]);
+  isRead = $state(false);
   details = $state.raw<Readonly<Record<string, GitCommitDetails>>>({});
   private isComplete = false;
   private reading: Promise<void> | null = null;
@@ -16,6 +17,7 @@ export class History {
   /** Reads the newest again: someone has committed. */
   async refresh(): Promise<void> {
     const newest = await api.gitHistory(this.folder.path, page, 0);
+    this.isRead = true;
     if (newest[0]?.sha === this.commits[0]?.sha) return;
     this.commits = newest;
     this.isComplete = newest.length < page;

@@ -7,6 +7,7 @@ import '@xterm/xterm/css/xterm.css';
 import { newId } from '../../api/client';
 import { stream } from '../../api/stream';
 import { leadsOut } from '../../commands.svelte';
+import { takers } from '../../focus';
 import { keep, t } from '../../stores/preferences.svelte';
 import { neverSeen, sizeOf } from './terminals.svelte';
 import { texts } from './texts';
@@ -114,6 +115,8 @@ export class Screen {
   private isReplaying = true;
   /** While xterm.js reads what others answer, or what was answered long ago. */
   private isSilent = false;
+  /** With its first words a shell says how it takes what is pasted. */
+  private hasSpoken = false;
 
   constructor(
     private readonly id: string,
@@ -170,13 +173,10 @@ export class Screen {
     });
     this.terminal.textarea?.addEventListener('blur', () => (this.hasKeys = false));
     if (this.terminal.textarea) {
-      this.terminal.textarea.dataset.first = '';
-      this.terminal.textarea.addEventListener('typed', (event) => {
-        event.preventDefault();
-        this.type((event as CustomEvent<string>).detail);
-      });
+      takers.set(this.terminal.textarea, (text, isMerelyTyped) => this.begin(text, isMerelyTyped));
       this.takeDeadKeys(this.terminal.textarea);
     }
+    place.addEventListener('paste', (event) => this.takePasted(event), { capture: true });
     addEventListener('pagehide', this.leaveToOthers);
     this.follow();
   }
@@ -272,6 +272,26 @@ export class Screen {
     this.send(data);
   }
 
+  /** A page may hide signs in what it lets people copy, such as the one that ends what is pasted: the rest would run. */
+  private paste(text: string): void {
+    this.use();
+    this.terminal.paste(text.replace(/(?![\t\n\r])\p{Cc}/gu, ''));
+  }
+  private takePasted(event: ClipboardEvent): void {
+    event.preventDefault();
+    event.stopPropagation();
+    this.paste(event.clipboardData?.getData('text/plain') ?? '');
+  }
+
+  /** Takes what somebody wrote before it was there. Lines wait for their Enter where the shell knows how. */
+  private begin(text: string, isMerelyTyped: boolean): boolean {
+    const lines = text.replace(/\n+$/, '');
+    if (isMerelyTyped) this.type(text.replaceAll('\n', '\r'));
+    else if (lines.includes('\n') && !this.terminal.modes.bracketedPasteMode) return false;
+    else this.paste(lines);
+    return true;
+  }
+
   private use(): void {
     clearTimeout(this.used);
     // What it sends may wait for a timer of xterm.js, which comes before this one.
@@ -306,6 +326,7 @@ export class Screen {
     if (type === 'exit') this.handlers.ended(exitCode ?? 0);
     if (type !== 'output') return;
     this.handlers.said();
+    this.hasSpoken ||= data !== '';
     let text = data;
     if (reset) {
       // What still waits is older, and in what came now.
@@ -348,6 +369,7 @@ export class Screen {
     this.isSilent = !this.hasKeys && (this.pageInUse ?? page) !== page;
     this.terminal.write(next, () => {
       this.isSilent = false;
+      if (this.hasSpoken && this.terminal.textarea) this.terminal.textarea.dataset.first = '';
       const now = performance.now();
       if (end === 0 || now < end) this.draw(end || now + this.time);
       else if (this.absence > absences.first) requestAnimationFrame((at) => this.drawOn(at));
