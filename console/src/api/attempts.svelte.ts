@@ -3,8 +3,9 @@ import { untrack } from 'svelte';
 import { router } from '../router.svelte';
 import { words } from './client';
 
-/** Who has gone on to a file or a terminal beside the talk is elsewhere, too. */
-const whereabouts = () => document.activeElement?.closest('[data-pane]') ?? router.moves;
+/** Who has gone on to a file or a terminal beside the talk is elsewhere, too, and so is who writes a message. */
+const whereabouts = () =>
+  document.activeElement?.closest('[data-pane], #message:not(:placeholder-shown)') ?? router.moves;
 
 export class Attempts {
   error = $state('');
