@@ -1,6 +1,5 @@
 #include "ai/json_schema.h"
 
-#include <cmath>
 #include <set>
 
 #include "ai/json_schema_keywords.h"
@@ -15,49 +14,6 @@ int draft_of(const Json& schema) {
   const std::string_view dialect = string_member(schema, "$schema").value_or("");
   if (dialect.contains("/draft-04/schema")) return 4;
   return dialect.contains("/draft-06/schema") ? 6 : 7;
-}
-
-bool is_text(const Json& value) {
-  return value.is_string();
-}
-bool is_type_name(const Json& value) {
-  static const std::set<std::string_view> names{"null",   "boolean", "number", "integer",
-                                                "string", "array",   "object"};
-  return value.is_string() && names.contains(value.get_string());
-}
-
-bool has_shape(const Json& value, Shape shape) {
-  switch (shape) {
-    case Shape::boolean:
-      return value.is_bool();
-    case Shape::number:
-      return value.is_number();
-    case Shape::limit:
-      return value.is_number() || value.is_bool();
-    case Shape::divisor:
-      return value.is_number() && value.to_number<double>() > 0;
-    case Shape::count:
-      return value.is_number() && value.to_number<double>() >= 0 &&
-             std::trunc(value.to_number<double>()) == value.to_number<double>();
-    case Shape::text:
-    case Shape::pattern:
-      return value.is_string();
-    case Shape::names:
-      return value.is_array() && std::ranges::all_of(value.get_array(), is_text);
-    case Shape::types:
-      return is_type_name(value) ||
-             (value.is_array() && std::ranges::all_of(value.get_array(), is_type_name));
-    case Shape::list:
-      return value.is_array();
-    case Shape::schemas:
-      return value.is_array() && !value.get_array().empty();
-    case Shape::schema_map:
-    case Shape::pattern_map:
-    case Shape::dependencies:
-      return value.is_object();
-    default:
-      return true;
-  }
 }
 
 /// The absolute form of a reference that stands in a document at `base`. Without an empty fragment.

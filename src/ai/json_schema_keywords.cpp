@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <compare>
+#include <set>
 #include <unordered_set>
 
 #include "base/text.h"
@@ -391,7 +392,51 @@ constexpr SchemaKeyword keywords[] = {
     {"definitions", 4, Shape::schema_map},
 };
 
+bool is_text(const Json& value) {
+  return value.is_string();
+}
+bool is_type_name(const Json& value) {
+  static const std::set<std::string_view> names{"null",   "boolean", "number", "integer",
+                                                "string", "array",   "object"};
+  return value.is_string() && names.contains(value.get_string());
+}
+
 }  // namespace
+
+bool has_shape(const Json& value, KeywordShape shape) {
+  using Shape = KeywordShape;
+  switch (shape) {
+    case Shape::boolean:
+      return value.is_bool();
+    case Shape::number:
+      return value.is_number();
+    case Shape::limit:
+      return value.is_number() || value.is_bool();
+    case Shape::divisor:
+      return value.is_number() && value.to_number<double>() > 0;
+    case Shape::count:
+      return value.is_number() && value.to_number<double>() >= 0 &&
+             std::trunc(value.to_number<double>()) == value.to_number<double>();
+    case Shape::text:
+    case Shape::pattern:
+      return value.is_string();
+    case Shape::names:
+      return value.is_array() && std::ranges::all_of(value.get_array(), is_text);
+    case Shape::types:
+      return is_type_name(value) ||
+             (value.is_array() && std::ranges::all_of(value.get_array(), is_type_name));
+    case Shape::list:
+      return value.is_array();
+    case Shape::schemas:
+      return value.is_array() && !value.get_array().empty();
+    case Shape::schema_map:
+    case Shape::pattern_map:
+    case Shape::dependencies:
+      return value.is_object();
+    default:
+      return true;
+  }
+}
 
 const SchemaKeyword* find_schema_keyword(std::string_view name, int draft) {
   const auto keyword = std::ranges::find(keywords, name, &SchemaKeyword::name);

@@ -87,6 +87,9 @@ enum class KeywordShape : uint8_t {
   dependencies,
 };
 
+/// Whether that fits. What stands within lists and schemas isn't looked at.
+bool has_shape(const Json& value, KeywordShape shape);
+
 struct SchemaKeyword {
   std::string_view name;
   int since;  // draft

@@ -4,6 +4,9 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <vector>
+
+#include "ai/json_schema_keywords.h"
 
 namespace corvid {
 namespace {
@@ -116,26 +119,41 @@ void for_each_schema(Value& value, const auto& visit) {
   }
 }
 
-bool is_type(const Json& type) {
-  constexpr std::string_view types[] = {"array", "boolean", "integer", "null", "number", "object", "string"};
-  if (type.is_array()) return std::ranges::all_of(type.get_array(), is_type);
-  return type.is_string() && std::ranges::find(types, std::string_view(type.get_string())) != std::end(types);
+bool is_schema(const Json& value) {
+  return value.is_object() || value.is_bool();
 }
 
-constexpr std::pair<std::string_view, std::string_view> limits[] = {{"exclusiveMinimum", "minimum"},
-                                                                    {"exclusiveMaximum", "maximum"}};
-
-bool has_old_words(const Json& schema) {
-  const auto says = [&](std::string_view key, const auto& old) {
-    const Json* value = schema.get_object().if_contains(key);
-    return value && old(*value);
+// What a keyword may hold, also one that says nothing about values or that only newer drafts have.
+KeywordShape shape_of(std::string_view key) {
+  using enum KeywordShape;
+  constexpr std::pair<std::string_view, KeywordShape> others[] = {
+      {"title", text},    {"description", text}, {"$comment", text},
+      {"examples", list}, {"$defs", schema_map}, {"prefixItems", schemas},
   };
-  return says("items", [](const Json& items) { return items.is_array(); }) ||
-         says("required", [](const Json& required) { return !required.is_array(); }) ||
-         says("type", [](const Json& type) { return !is_type(type); }) ||
-         std::ranges::any_of(limits, [&](const auto& limit) {
-           return says(limit.first, [](const Json& flag) { return flag.is_bool(); });
-         });
+  const auto other = std::ranges::find(others, key, &std::pair<std::string_view, KeywordShape>::first);
+  if (other != std::end(others)) return other->second;
+  const SchemaKeyword* keyword = find_schema_keyword(key, /*draft=*/7);
+  return keyword ? keyword->shape : any;
+}
+
+// Whether the newest draft lets a keyword hold this. Some servers write null for all that they leave out, or
+// [] for an object without members.
+bool makes_sense(std::string_view key, const Json& value) {
+  using enum KeywordShape;
+  if (value.is_null()) return key == "default" || key == "const";
+  const KeywordShape shape = shape_of(key);
+  if (shape == limit) return value.is_number();
+  if (shape == schema || shape == items) return is_schema(value);
+  return has_shape(value, shape) && (shape != schemas || std::ranges::all_of(value.get_array(), is_schema));
+}
+
+bool has_sense(const Json& schema) {
+  const auto& named = member_or_null(schema, "properties");
+  return std::ranges::all_of(schema.get_object(),
+                             [](const auto& member) { return makes_sense(member.key(), member.value()); }) &&
+         (!named.is_object() || std::ranges::all_of(named.get_object(), [](const auto& property) {
+           return is_schema(property.value());
+         }));
 }
 
 // A list had a schema for each of its places, and one for all behind them.
@@ -157,31 +175,25 @@ void renew_items(JsonObject& schema) {
 
 // A flag said whether the limit itself was out.
 void renew_limits(JsonObject& schema) {
+  constexpr std::pair<std::string_view, std::string_view> limits[] = {{"exclusiveMinimum", "minimum"},
+                                                                      {"exclusiveMaximum", "maximum"}};
   for (const auto& [exclusive, limit] : limits) {
-    const Json* flag = schema.if_contains(exclusive);
-    if (!flag || !flag->is_bool()) continue;
+    Json* flag = schema.if_contains(exclusive);
     const Json* value = schema.if_contains(limit);
-    if (flag->get_bool() && value) {
-      schema[exclusive] = Json(*value);
-      schema.erase(limit);
-    } else {
-      schema.erase(exclusive);
-    }
+    if (!flag || *flag != Json(true) || !value) continue;
+    *flag = Json(*value);
+    schema.erase(limit);
   }
 }
 
 // Each property said for itself whether it was required.
-void renew_required(JsonObject& schema) {
-  if (const Json* required = schema.if_contains("required"); required && !required->is_array())
-    schema.erase("required");
+void renew_properties(JsonObject& schema) {
   Json* properties = schema.if_contains("properties");
   if (!properties || !properties->is_object()) return;
   JsonArray names;
   for (auto& property : properties->get_object()) {
-    const Json* required = find_member(property.value(), "required");
-    if (!required || !required->is_bool()) continue;
-    if (required->get_bool()) names.emplace_back(property.key());
-    property.value().get_object().erase("required");
+    if (!is_schema(property.value())) property.value() = JsonObject();
+    if (member_or_null(property.value(), "required") == Json(true)) names.emplace_back(property.key());
   }
   if (names.empty()) return;
   Json& required = schema["required"];
@@ -191,20 +203,26 @@ void renew_required(JsonObject& schema) {
       required.get_array().push_back(name);
 }
 
+void leave_out_nonsense(JsonObject& schema) {
+  std::vector<std::string> odd;
+  for (const auto& member : schema)
+    if (!makes_sense(member.key(), member.value())) odd.emplace_back(member.key());
+  for (const std::string& key : odd) schema.erase(key);
+}
+
 }  // namespace
 
 const Json& in_newest_words(const Json& schema, Json& changed) {
-  bool is_old = false;
-  for_each_schema(schema, [&](const Json& part) { is_old |= has_old_words(part); });
-  if (!is_old) return schema;
+  bool is_new = true;
+  for_each_schema(schema, [&](const Json& part) { is_new &= has_sense(part); });
+  if (is_new) return schema;
   changed = schema;
   for_each_schema(changed, [](Json& part) {
     JsonObject& object = part.get_object();
     renew_items(object);
     renew_limits(object);
-    renew_required(object);
-    // "any", or a word that no draft knows.
-    if (const Json* type = object.if_contains("type"); type && !is_type(*type)) object.erase("type");
+    renew_properties(object);
+    leave_out_nonsense(object);
   });
   changed.get_object().erase("$schema");  // names the older draft
   return changed;

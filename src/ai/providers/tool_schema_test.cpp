@@ -67,6 +67,10 @@ TEST(ToolSchema, SaysInNewWordsWhatOlderDraftsSaid) {
       {R"({"anyOf":[{"minimum":0,"exclusiveMinimum":true,"maximum":9,"exclusiveMaximum":false},)"
        R"({"exclusiveMaximum":true}]})",
        R"({"anyOf":[{"exclusiveMinimum":0,"maximum":9},{}]})"},
+      // As servers write what they leave out, and objects without members.
+      {R"({"type":"object","properties":{"a":{"type":"object","properties":[],"description":null,"enum":null},)"
+       R"("b":"string","c":{"minimum":"0","default":null,"oneOf":[{},null]}},"required":null,"$defs":[]})",
+       R"({"type":"object","properties":{"a":{"type":"object"},"b":{},"c":{"default":null}}})"},
   };
   for (const Case& test_case : cases) expect_sent(test_case, in_newest_words);
 }

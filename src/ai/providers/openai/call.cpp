@@ -105,10 +105,10 @@ void BodyWriter::finish() {
 void write_parameters(JsonWriter& json, const Json& original) {
   Json renewed, flat, with_lists;
   const Json& schema = with_items(without_alternatives(in_newest_words(original, renewed), flat), with_lists);
-  if (find_member(schema, "type") && find_member(schema, "properties"))
+  if (string_member(schema, "type") == "object" && find_member(schema, "properties"))
     return json.member("parameters", schema);
   JsonObject complete = schema.is_object() ? schema.get_object() : JsonObject();
-  complete.emplace("type", "object");
+  complete["type"] = "object";
   complete.emplace("properties", JsonObject());
   json.member("parameters", complete);
 }
