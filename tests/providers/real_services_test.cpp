@@ -112,9 +112,16 @@ TEST_F(RealServices, GetWhatTheyAskForWhenTheyRefuse) {
       {model_api::anthropic_messages, "Use \"thinking.type.adaptive\" and \"output_config.effort\"",
        [](const std::string& body) { return body.contains(R"("effort":"high")"); }},
   };
-  for (const auto& [api, refusal, taken] : services) {
+  // Some have sent a good status before they look at the request.
+  const auto refuse = [](const std::string& reason, bool late) {
+    if (!late) return Reply{.status = 400, .steps = {reason}};
+    const Json error{{"error", {{"message", reason}}}};
+    return Reply{.steps = {fmt::format("data: {}\n\n", write_json(error))}};
+  };
+  for (size_t i = 0; i < 2 * std::size(services); ++i) {
+    const auto& [api, refusal, taken] = services[i / 2];
     const ModelServer server([&](const RecordedRequest& request) {
-      return taken(request.body) ? tell({{Say{"fine"}}}, request) : Reply{.status = 400, .steps = {refusal}};
+      return taken(request.body) ? tell({{Say{"fine"}}}, request) : refuse(refusal, /*late=*/i % 2 == 1);
     });
     const Model model = model_at(api, server.url(""));
     const AssistantMessage call{
@@ -126,7 +133,7 @@ TEST_F(RealServices, GetWhatTheyAskForWhenTheyRefuse) {
     const ProviderContext context{
         .messages = {user_says("Hello"), std::make_shared<const AgentMessage>(call), answer("1", "a")},
         .tools = {{.name = "ls"}}};
-    for (int i = 0; i < 2; ++i)
+    for (int times = 0; times < 2; ++times)
       EXPECT_EQ(ask(model, context, {.reasoning = ThinkingLevel::high}).final_message()->error_message,
                 std::nullopt);
     EXPECT_EQ(server.request_count(), 3u) << refusal;

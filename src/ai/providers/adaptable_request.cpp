@@ -153,26 +153,28 @@ Inquiry grant_known_wishes(Inquiry inquiry) {
 
 }  // namespace
 
-AdaptableRequest::AdaptableRequest(Inquiry inquiry, Write write)
+AdaptableRequest::AdaptableRequest(Inquiry inquiry, Write write, SendOptions options)
     : inquiry_(grant_known_wishes(std::move(inquiry))),
       write_(std::move(write)),
+      options_(std::move(options)),
       written_(write_(inquiry_)) {}
 
-Result<http::ClientResponse, SendError> AdaptableRequest::send(const SendOptions& options,
-                                                               const CancelToken& cancel) {
-  auto response = send_with_retry(*written_, options, cancel);
-  while (!response) {
-    const Wish* wish = grant_wish(response.error());
-    if (!wish) return response;
-    granted_.push_back(wish);
-    response = send_with_retry(*written_, options, cancel);
-  }
-  remember_wishes();
+Result<http::ClientResponse, SendError> AdaptableRequest::send(const CancelToken& cancel) {
+  auto response = send_with_retry(*written_, options_, cancel);
+  while (!response && grant_wish(response.error())) response = send_with_retry(*written_, options_, cancel);
   return response;
 }
 
-// Null when the refusal tells none, or none that would change anything.
-const Wish* AdaptableRequest::grant_wish(const SendError& refusal) {
+std::optional<http::ClientResponse> AdaptableRequest::send_again(std::string_view refusal,
+                                                                 const CancelToken& cancel) {
+  // Without a status it may be busy as well, which tells nothing of what it takes.
+  if (!grant_wish({{std::string(refusal)}, 400, {}, /*passing=*/true})) return std::nullopt;
+  auto response = send(cancel);
+  return response ? std::optional(*std::move(response)) : std::nullopt;
+}
+
+// False when the refusal tells none, or none that would change anything.
+bool AdaptableRequest::grant_wish(const SendError& refusal) {
   for (const Wish& wish : wishes) {
     const bool granted = std::ranges::find(granted_, &wish) != granted_.end();
     if (granted || !may_have(inquiry_, wish) || !wish.told_by(refusal)) continue;
@@ -182,9 +184,10 @@ const Wish* AdaptableRequest::grant_wish(const SendError& refusal) {
     if (!request || *request->body == *written_->body) continue;
     inquiry_ = std::move(changed);
     written_ = std::move(request);
-    return &wish;
+    granted_.push_back(&wish);
+    return true;
   }
-  return nullptr;
+  return false;
 }
 
 void AdaptableRequest::remember_wishes() const {

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <functional>
+#include <optional>
+#include <string_view>
 #include <vector>
 
 #include "ai/provider.h"
@@ -27,20 +29,25 @@ class AdaptableRequest {
   using Write = std::function<Result<http::ClientRequest>(const Inquiry&)>;
 
   /// Writes it, the way its service is known to want it.
-  AdaptableRequest(Inquiry inquiry, Write write);
+  AdaptableRequest(Inquiry inquiry, Write write, SendOptions options);
 
   /// As it goes out, or the reason why it can't.
   const Result<http::ClientRequest>& written() const { return written_; }
 
   /// Sends what was written. Each wish leads to one more request at most.
-  Result<http::ClientResponse, SendError> send(const SendOptions& options, const CancelToken& cancel);
+  Result<http::ClientResponse, SendError> send(const CancelToken& cancel);
+  /// For services that refuse in a body whose status is good. Nothing when this tells no wish, or they refuse
+  /// for good.
+  std::optional<http::ClientResponse> send_again(std::string_view refusal, const CancelToken& cancel);
+  /// To be called when a reply begins: what was granted has helped.
+  void remember_wishes() const;
 
  private:
-  const Wish* grant_wish(const SendError& refusal);
-  void remember_wishes() const;
+  bool grant_wish(const SendError& refusal);
 
   Inquiry inquiry_;
   Write write_;
+  SendOptions options_;
   Result<http::ClientRequest> written_;
   std::vector<const Wish*> granted_;  // since it was first refused
 };

@@ -29,6 +29,16 @@ bool is_foreign_error(const http::SseEvent& event) {
          !find_member(json, "choices");
 }
 
+// Whether the service refuses in place of its first event, as some do that have sent a good status before
+// they looked at the request.
+bool refuses(const http::SseEvent& first) {
+  if (first.name == "error") return true;
+  if (!first.data.contains(R"("error")")) return false;
+  const Json json = parse_json(first.data).value_or(nullptr);
+  return string_member(json, "type") == "error" || string_member(json, "object") == "error" ||
+         (!member_or_null(json, "error").is_null() && !find_member(json, "choices"));
+}
+
 }  // namespace
 
 Error read_refusal(std::string_view sent, Reply& reply) {
@@ -43,6 +53,15 @@ Error read_refusal(std::string_view sent, Reply& reply) {
   return {fmt::format("the service sent no stream but: {}", first_chars(text, 500))};
 }
 
+bool SseReader::begin_again(std::string_view refusal) {
+  auto response = request_.send_again(refusal, cancel_);
+  if (!response) return false;
+  response_ = *std::move(response);
+  parser_ = {};
+  opening_.clear();
+  return true;
+}
+
 Result<std::optional<http::SseEvent>> SseReader::next_event() {
   const auto aborted = [] { return fail(ErrorKind::cancelled, "abort error: Request was aborted"); };
   while (true) {
@@ -50,6 +69,11 @@ Result<std::optional<http::SseEvent>> SseReader::next_event() {
     if (reply_.endless())
       return fail("the reply doesn't end: it was given up after {} MiB", Reply::size_limit >> 20);
     if (auto event = parser_.next_event()) {
+      if (!has_events_ && refuses(*event)) {
+        if (begin_again(event->data) || cancel_.cancelled()) continue;
+      } else if (!has_events_) {
+        request_.remember_wishes();
+      }
       has_events_ = true;
       event->data = halves_.join(event->data);
       // Chat completions tell their own errors in this form, and their reader knows which of them count.
@@ -61,8 +85,10 @@ Result<std::optional<http::SseEvent>> SseReader::next_event() {
       const std::string_view text = trim(opening_);
       const bool is_stream =
           response_.headers().find_text("Content-Type").value_or("").contains("event-stream");
-      if (!has_events_ && !text.empty() && (!is_stream || text.find_first_of("{[<") == 0))
+      if (!has_events_ && !text.empty() && (!is_stream || text.find_first_of("{[<") == 0)) {
+        if (begin_again(text) || cancel_.cancelled()) continue;
         return std::unexpected(read_refusal(text, reply_));
+      }
       return std::nullopt;
     }
     if (parser_.unfinished_size() > event_limit)

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "ai/providers/adaptable_request.h"
 #include "ai/providers/reply.h"
 #include "base/cancel.h"
 #include "base/half_characters.h"
@@ -17,17 +18,20 @@ namespace corvid {
 /// Why a service has sent something else than a reply. What it calls that is noted in the reply.
 Error read_refusal(std::string_view text, Reply& reply);
 
-/// Reads the events of a response. When the service pauses, what it has said so far is sent on.
+/// Reads the events that answer a request. When the service pauses, what it has said so far is sent on.
 class SseReader {
  public:
-  SseReader(http::ClientResponse response, Reply& reply, CancelToken cancel)
-      : response_(std::move(response)), reply_(reply), cancel_(std::move(cancel)) {}
+  SseReader(AdaptableRequest& request, http::ClientResponse response, Reply& reply, CancelToken cancel)
+      : request_(request), response_(std::move(response)), reply_(reply), cancel_(std::move(cancel)) {}
 
   /// Nothing at the end of the stream. Error texts are fit for people; kind cancelled when the token
   /// has fired. Anything else in place of a stream is an error with the reason that stands in it.
   Result<std::optional<http::SseEvent>> next_event();
 
  private:
+  bool begin_again(std::string_view refusal);
+
+  AdaptableRequest& request_;
   http::ClientResponse response_;
   Reply& reply_;
   const CancelToken cancel_;

@@ -17,7 +17,7 @@ AssistantEventStream stream(const HttpProviderSettings& settings, const Model& m
   SendOptions send = send_options(options);
   send.names_lost_body = true;
 
-  auto receive = [=, request = AdaptableRequest({model, context, options}, write),
+  auto receive = [=, request = AdaptableRequest({model, context, options}, write, std::move(send)),
                   diagnostics = std::move(diagnostics)](AssistantEventSender& sender) mutable {
     const FigureTimer total(diagnostics.get(), Diagnostics::total_ns);
     Reply reply(sender, model, model.api);
@@ -25,13 +25,16 @@ AssistantEventStream stream(const HttpProviderSettings& settings, const Model& m
     reply.hide_credentials_of(request.written()->headers);
 
     FigureTimer waiting(diagnostics.get(), Diagnostics::http_wait_ns);
-    auto response = request.send(send, sender.token());
+    auto response = request.send(sender.token());
     waiting.stop();
     if (!response && response.error().kind == ErrorKind::invalid)
       return reply.fail({"failed to serialize request body: " + response.error().message});
     if (!response) return reply.fail(response.error(), response.error().asked_wait);
-    if (streaming_disabled()) return read_whole(reply, *response);
-    SseReader events(*std::move(response), reply, sender.token());
+    if (streaming_disabled()) {
+      request.remember_wishes();
+      return read_whole(reply, *response);
+    }
+    SseReader events(request, *std::move(response), reply, sender.token());
     read_stream(reply, model.cost, events, diagnostics.get());
   };
   return start_assistant_event_stream("anthropic reply", options.cancel, std::move(receive));

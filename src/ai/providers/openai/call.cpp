@@ -70,20 +70,20 @@ AssistantEventStream start_call(Protocol protocol, const HttpProviderSettings& s
                           HttpProviderSettings{settings.name, {}, settings.api_key}](const Inquiry& inquiry) {
     return write(settings, inquiry.model, inquiry.context, inquiry.options);
   };
-  auto receive =
-      [model, protocol = std::move(protocol), send = send_options(options),
-       request = AdaptableRequest({model, context, options}, write)](AssistantEventSender& sender) mutable {
-        Reply reply(sender, model, protocol.api);
-        if (!request.written()) return reply.fail(request.written().error());
-        reply.hide_credentials_of(request.written()->headers);
-        auto response = request.send(send, sender.token());
-        if (!response && response.error().kind == ErrorKind::invalid)
-          return reply.fail({"failed to encode request: " + response.error().message});
-        if (!response) return reply.fail(response.error(), response.error().asked_wait);
-        reply.start();
-        SseReader events(*std::move(response), reply, sender.token());
-        protocol.read(reply, model, events);
-      };
+  auto receive = [model, protocol = std::move(protocol),
+                  request = AdaptableRequest({model, context, options}, write, send_options(options))](
+                     AssistantEventSender& sender) mutable {
+    Reply reply(sender, model, protocol.api);
+    if (!request.written()) return reply.fail(request.written().error());
+    reply.hide_credentials_of(request.written()->headers);
+    auto response = request.send(sender.token());
+    if (!response && response.error().kind == ErrorKind::invalid)
+      return reply.fail({"failed to encode request: " + response.error().message});
+    if (!response) return reply.fail(response.error(), response.error().asked_wait);
+    reply.start();
+    SseReader events(request, *std::move(response), reply, sender.token());
+    protocol.read(reply, model, events);
+  };
   return start_assistant_event_stream("openai reply", options.cancel, std::move(receive));
 }
 
