@@ -88,8 +88,10 @@ void leave_out_output_limit(Inquiry& inquiry, int64_t) {
 }
 
 // Whoever entered a model may not have said that it reads pictures, so those of people are sent. Services
-// refuse them in many ways, some as if they themselves had failed.
+// refuse them in many ways, some as if they themselves had failed. But a prompt that is too long would also
+// pass without them, and the model never get one again.
 bool may_refuse_pictures(const SendError& refusal) {
+  if (refuses_output_limit(refusal)) return false;
   if (refusal.status >= 500) return to_lower_ascii(refusal.message).contains("image");
   return refusal.status >= 400 && !refusal.passing && refusal.status != 401 && refusal.status != 402;
 }
