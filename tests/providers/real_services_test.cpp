@@ -105,6 +105,8 @@ TEST_F(RealServices, GetWhatTheyAskForWhenTheyRefuse) {
       {model_api::openai_responses, "This model's maximum context length is 8192 tokens", no_limit},
       {model_api::openai_responses, "The encrypted content gAAA could not be verified",
        [](const std::string& body) { return !body.contains(R"("encrypted_content":"e")"); }},
+      {model_api::anthropic_messages, "input length and `max_tokens` exceed context limit: 9 + 64000 > 8192",
+       [](const std::string& body) { return body.contains(R"("max_tokens":4096)"); }},
       {model_api::anthropic_messages, "messages.1.content.0: Invalid `signature` in `thinking` block",
        [](const std::string& body) { return !body.contains("signature") && !body.contains("budget"); }},
       {model_api::anthropic_messages, "tools.0.eager_input_streaming: Extra inputs are not permitted",

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "ai/providers/history.h"
+#include "ai/providers/output_room.h"
 #include "base/guarded.h"
 #include "base/text.h"
 
@@ -86,6 +87,13 @@ bool refuses_output_limit(const SendError& refusal) {
 void leave_out_output_limit(Inquiry& inquiry, int64_t) {
   inquiry.options.max_tokens = 0;
 }
+// One protocol insists on a limit. Where the prompt takes more than that, only a shorter one helps.
+void lower_output_limit(Inquiry& inquiry, int64_t) {
+  uint64_t& limit = inquiry.model.max_tokens;
+  if (estimate_prompt_tokens(inquiry.context) >= limit) return;
+  limit = std::min<uint64_t>(limit, 4096);
+  inquiry.options.max_tokens = std::min(limit, inquiry.options.max_tokens.value_or(limit));
+}
 
 // Whoever entered a model may not have said that it reads pictures, so those of people are sent. Services
 // refuse them in many ways, some as if they themselves had failed. But a prompt that is too long would also
@@ -114,6 +122,7 @@ constexpr Wish wishes[] = {
     {"", refuses_thoughts, disown_replies, /*by_model=*/false},
     {model_api::openai_completions, refuses_output_limit, leave_out_output_limit, /*by_model=*/false},
     {model_api::openai_responses, refuses_output_limit, leave_out_output_limit, /*by_model=*/false},
+    {model_api::anthropic_messages, refuses_output_limit, lower_output_limit, /*by_model=*/false},
     {model_api::openai_completions, may_refuse_pictures, leave_out_pictures, /*by_model=*/true},
 };
 
