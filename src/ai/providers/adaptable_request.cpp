@@ -176,12 +176,11 @@ Result<http::ClientResponse, SendError> AdaptableRequest::send(const CancelToken
   return response;
 }
 
-std::optional<http::ClientResponse> AdaptableRequest::send_again(std::string_view refusal,
-                                                                 const CancelToken& cancel) {
+std::optional<Result<http::ClientResponse, SendError>> AdaptableRequest::send_again(
+    std::string_view refusal, const CancelToken& cancel) {
   // Without a status it may be busy as well, which tells nothing of what it takes.
   if (!grant_wish({{std::string(refusal)}, 400, {}, /*passing=*/true})) return std::nullopt;
-  auto response = send(cancel);
-  return response ? std::optional(*std::move(response)) : std::nullopt;
+  return send(cancel);
 }
 
 // False when the refusal tells none, or none that would change anything.

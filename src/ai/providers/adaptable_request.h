@@ -36,9 +36,9 @@ class AdaptableRequest {
 
   /// Sends what was written. Each wish leads to one more request at most.
   Result<http::ClientResponse, SendError> send(const CancelToken& cancel);
-  /// For services that refuse in a body whose status is good. Nothing when this tells no wish, or they refuse
-  /// for good.
-  std::optional<http::ClientResponse> send_again(std::string_view refusal, const CancelToken& cancel);
+  /// The same for services that refuse in a body whose status is good. Nothing when this tells no wish.
+  std::optional<Result<http::ClientResponse, SendError>> send_again(std::string_view refusal,
+                                                                    const CancelToken& cancel);
   /// To be called when a reply begins: what was granted has helped.
   void remember_wishes() const;
 

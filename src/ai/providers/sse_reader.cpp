@@ -53,10 +53,11 @@ Error read_refusal(std::string_view sent, Reply& reply) {
   return {fmt::format("the service sent no stream but: {}", first_chars(text, 500))};
 }
 
-bool SseReader::begin_again(std::string_view refusal) {
+// False when the refusal stands.
+Result<bool> SseReader::begin_again(std::string_view refusal) {
   auto response = request_.send_again(refusal, cancel_);
   if (!response) return false;
-  response_ = *std::move(response);
+  response_ = TRY(*std::move(response));
   parser_ = {};
   opening_.clear();
   return true;
@@ -70,7 +71,7 @@ Result<std::optional<http::SseEvent>> SseReader::next_event() {
       return fail("the reply doesn't end: it was given up after {} MiB", Reply::size_limit >> 20);
     if (auto event = parser_.next_event()) {
       if (!has_events_ && refuses(*event)) {
-        if (begin_again(event->data) || cancel_.cancelled()) continue;
+        if (TRY(begin_again(event->data))) continue;
       } else if (!has_events_) {
         request_.remember_wishes();
       }
@@ -86,7 +87,7 @@ Result<std::optional<http::SseEvent>> SseReader::next_event() {
       const bool is_stream =
           response_.headers().find_text("Content-Type").value_or("").contains("event-stream");
       if (!has_events_ && !text.empty() && (!is_stream || text.find_first_of("{[<") == 0)) {
-        if (begin_again(text) || cancel_.cancelled()) continue;
+        if (TRY(begin_again(text))) continue;
         return std::unexpected(read_refusal(text, reply_));
       }
       return std::nullopt;

@@ -29,7 +29,7 @@ class SseReader {
   Result<std::optional<http::SseEvent>> next_event();
 
  private:
-  bool begin_again(std::string_view refusal);
+  Result<bool> begin_again(std::string_view refusal);
 
   AdaptableRequest& request_;
   http::ClientResponse response_;
