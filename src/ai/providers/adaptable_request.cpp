@@ -34,12 +34,14 @@ void set_switch(Inquiry& inquiry, std::optional<bool> Compat::* which, bool valu
   inquiry.model.compat = switches;
 }
 
-// Some insist on seeing the thoughts behind their calls again.
-bool misses_thoughts(const SendError& refusal) {
+// Some insist on seeing the thoughts behind their calls again, and strict gateways refuse them.
+bool speaks_of_thoughts(const SendError& refusal) {
   return names(refusal, {"reasoning_content"});
 }
-void send_thoughts(Inquiry& inquiry, int64_t) {
-  set_switch(inquiry, &OpenaiCompletionsCompat::requires_reasoning_content, true);
+void change_thoughts(Inquiry& inquiry, int64_t) {
+  const auto& compat = compat_of<OpenaiCompletionsCompat>(inquiry.model);
+  const bool sent = compat.requires_reasoning_content.value_or(false);
+  set_switch(inquiry, &OpenaiCompletionsCompat::requires_reasoning_content, !sent);
 }
 
 bool wants_adaptive_thinking(const SendError& refusal) {
@@ -115,7 +117,7 @@ void leave_out_pictures(Inquiry& inquiry, int64_t) {
 
 // The first that fits is granted, so what may mean anything comes last.
 constexpr Wish wishes[] = {
-    {model_api::openai_completions, misses_thoughts, send_thoughts, /*by_model=*/true},
+    {model_api::openai_completions, speaks_of_thoughts, change_thoughts, /*by_model=*/true},
     {model_api::anthropic_messages, wants_adaptive_thinking, think_adaptively, /*by_model=*/true},
     {model_api::anthropic_messages, refuses_eager_input, leave_out_eager_input, /*by_model=*/true},
     {model_api::anthropic_messages, refuses_moved_thoughts, leave_out_moved_thoughts, /*by_model=*/false},
