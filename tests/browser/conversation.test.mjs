@@ -335,6 +335,40 @@ test('a long reply looks the same while it grows and when it is read again', asy
   assert.deepEqual(bench.faults, []);
 });
 
+test('what somebody marks or clicks in a reply stays there while the reply grows', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask, see } = bench;
+  const rest = 'It goes on. '.repeat(200);
+  const parts = [
+    { say: `- Read [the manual](${bench.url}api/health)\n- Take it`, piece: 5 },
+    { wait: 'pressed' },
+    { more: ' slowly\n- Listen\n\n```js\nconst marked = 1;', piece: 5 },
+    { wait: 'marked' },
+    { more: `\nconst last = 2;\n\`\`\`\n\n${rest}\n\n${rest}`, piece: 50 },
+    { wait: 'seen' },
+  ];
+  await ask('/script', { parts });
+  await bench.begin('Explain it');
+  await see('Take it');
+  await page.getByRole('link', { name: 'the manual' }).hover();
+  await page.mouse.down();
+  await ask('/open/pressed');
+  await see('const marked');
+  const opened = page.waitForEvent('popup');
+  await page.mouse.up();
+  await (await opened).close();
+
+  await page.getByText('const marked').dblclick({ position: { x: 2, y: 2 } });
+  const marked = () => page.evaluate(() => getSelection().toString().trim());
+  assert.equal(await marked(), 'const');
+  await ask('/open/marked');
+  await page.locator('pre span').first().waitFor({ state: 'attached' }); // the colours
+  assert.equal(await marked(), 'const');
+  await ask('/open/seen');
+  assert.deepEqual(bench.faults, []);
+});
+
 test('a summary shows on every page, ends with Stop, and is made of what is shown', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);

@@ -1,10 +1,12 @@
 // Colours for code, loaded when the first code is shown.
 import highlighter from 'highlight.js/lib/common';
+import { keepMarked } from './redraw';
 
 export function highlight(element: HTMLElement): void {
   const language = /language-([\w+#-]+)/.exec(element.className)?.[1];
   const text = element.textContent ?? '';
   if (!language || !highlighter.getLanguage(language) || text.length > 100_000) return;
   // The highlighter escapes the text itself.
-  element.innerHTML = highlighter.highlight(text, { language, ignoreIllegals: true }).value;
+  const { value } = highlighter.highlight(text, { language, ignoreIllegals: true });
+  keepMarked(element, () => (element.innerHTML = value));
 }

@@ -48,10 +48,9 @@ DOMPurify.addHook('afterSanitizeAttributes', (node) => {
 const forbidden = ['style', 'form', 'input', 'button'];
 
 /** What was drawn lately: scrolling back and forth shows the same again. */
-const drawn = new Map<string, string[]>();
+const drawn = new Map<string, string>();
 
-/** One text for each of its blocks. */
-export function toHtml(piece: Pick<Piece, 'text' | 'fence'>, isGrowing: boolean): string[] {
+export function toHtml(piece: Pick<Piece, 'text' | 'fence'>, isGrowing: boolean): string {
   if (isGrowing) return draw(piece);
   const key = `${piece.fence}\n${piece.text}`;
   const html = drawn.get(key) ?? draw(piece);
@@ -61,14 +60,12 @@ export function toHtml(piece: Pick<Piece, 'text' | 'fence'>, isGrowing: boolean)
   return html;
 }
 
-function draw({ text, fence }: Pick<Piece, 'text' | 'fence'>): string[] {
-  const place = DOMPurify.sanitize(markdown.render(fence ? `${fence}\n${text}` : text), {
+function draw({ text, fence }: Pick<Piece, 'text' | 'fence'>): string {
+  return DOMPurify.sanitize(markdown.render(fence ? `${fence}\n${text}` : text), {
     USE_PROFILES: { html: true },
     FORBID_TAGS: [...forbidden, 'img'],
     FORBID_ATTR: ['style', 'id', 'name'],
-    RETURN_DOM: true,
   });
-  return [...(place?.children ?? [])].map(({ outerHTML }) => outerHTML);
 }
 
 /** What is read out of it: the words, without their marks. */
@@ -110,6 +107,9 @@ export interface Piece {
   fence: string;
 }
 
+/** Whether the last line may still turn out to belong to what stands before it, as one more item of a list does. */
+const mayGoOn = (lines: string[]) => lines.at(-2) !== '' || /^(\s|\d|[*+-](\s|$))/.test(lines.at(-1) ?? '');
+
 /**
  * Cuts a text into pieces where blocks begin, from where one of them began. While a text grows only its last piece
  * changes, so the cost of drawing doesn't grow with the text. Code is cut only meanwhile: in the end it is one block.
@@ -142,8 +142,7 @@ export function cut(
   for (const { level, map, type } of blocks) {
     if (level > 0 || !map) continue;
     const [first, end] = map;
-    // Of the last line nobody knows yet what it will be.
-    if (isLong(first) && !(isGrowing && first === lines.length - 1)) endPiece(places[first] ?? 0, '');
+    if (isLong(first) && !(isGrowing && first === lines.length - 1 && mayGoOn(lines))) endPiece(places[first] ?? 0, '');
     if (!isGrowing || type !== 'fence') continue;
     for (let line = first + 1; line < end - 1; line++) if (isLong(line)) endPiece(places[line] ?? 0, lines[first] ?? '');
   }

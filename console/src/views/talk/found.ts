@@ -68,9 +68,9 @@ export function mark(page: Element, find: () => Element | null | undefined, word
     return chosen;
   };
   unmark();
-  // It is drawn anew when it comes into sight again, and code when its own colours come.
+  // It is drawn anew when it comes into sight again, and code when its own colours come. Others still grow.
   observer = new MutationObserver(colour);
-  observer.observe(page, { childList: true, subtree: true });
+  observer.observe(page, { childList: true, characterData: true, subtree: true });
   return colour();
 }
 
