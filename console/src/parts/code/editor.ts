@@ -12,6 +12,8 @@ import {
   HighlightStyle,
   indentOnInput,
   LanguageDescription,
+  type LanguageSupport,
+  StreamLanguage,
   syntaxHighlighting,
 } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
@@ -164,6 +166,7 @@ function ownWords(): Extension {
 export class CodeEditor {
   private readonly view: EditorView;
   private readonly language = new Compartment();
+  private support?: LanguageSupport;
   private readonly difference = new Compartment();
   private readonly memory: CodeMemory;
   /** Somebody has been in it since it opened. */
@@ -221,8 +224,9 @@ export class CodeEditor {
     const name = (path.split('/').at(-1) ?? path).replace(/\.svelte$/, '.html');
     void LanguageDescription.matchFilename(languages, name)
       ?.load()
-      .then((language) => {
-        this.view.dispatch({ effects: this.language.reconfigure(language) });
+      .then((support) => {
+        this.support = support;
+        this.view.dispatch({ effects: this.colourFor(this.view.state.doc.toString()) });
         // What was there before has its colours only when it is drawn again.
         if (this.original !== null) this.showDifferences();
       });
@@ -243,7 +247,12 @@ export class CodeEditor {
     let end = 0;
     while (end < shorter - from && text.at(-1 - end) === before.at(-1 - end)) end++;
     const changes = { from, to: before.length - end, insert: text.slice(from, text.length - end) };
-    this.view.dispatch({ changes, annotations });
+    this.view.dispatch({ changes, annotations, effects: this.colourFor(text) });
+  }
+
+  /** No colours where the page would stand still for them. */
+  private colourFor(text: string): StateEffect<unknown> {
+    return this.language.reconfigure(this.support && !isSlow(this.support, text) ? this.support : []);
   }
 
   compareWith(original: string | null): void {
@@ -328,6 +337,12 @@ export class CodeEditor {
     this.memory.left = { doc, selection, history, scroll: this.view.scrollSnapshot(), isVisited };
     this.view.destroy();
   }
+}
+
+/** Many languages read a line in one go, and Markdown a paragraph: where those are long it can take minutes. */
+function isSlow({ language }: LanguageSupport, text: string): boolean {
+  if (language instanceof StreamLanguage) return /^[^\n]{5000}|(?<!\S)\S{1000}/m.test(text);
+  return language.name === 'markdown' && text.split(/\n[ \t]*\n/).some(({ length }) => length > 30_000);
 }
 
 /** Without the sign that keeps a change: saving does that. */
