@@ -100,7 +100,8 @@ Json AgentSession::state(SystemPrompt system_prompt) const {
 
 std::optional<std::string> AgentSession::newer_equipment(const CancelToken& cancel) const {
   const auto backend = running_backend();
-  return backend ? backend->equipment().newer(cancel) : std::nullopt;
+  auto newer = backend ? backend->equipment().newer(cancel) : std::nullopt;
+  return backend == running_backend() ? newer : std::nullopt;  // or else another has begun with it
 }
 
 bool AgentSession::busy() const {

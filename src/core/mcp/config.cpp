@@ -239,6 +239,16 @@ std::string mcp_config_key(const Json& entry) {
   return sha256_hex(write_json(entry));
 }
 
+std::map<std::string, std::string> enabled_mcp_servers(const std::string& path) {
+  std::map<std::string, std::string> keys;
+  for (auto& [name, entry] : read_entries(path)) {
+    if (!flag_member(entry, "enabled").value_or(true)) continue;
+    if (entry.is_object()) entry.get_object().erase("enabled");  // which may also be there for one that is on
+    keys.emplace(name, mcp_config_key(entry));
+  }
+  return keys;
+}
+
 std::string_view mcp_exposure(const Json& entry) {
   return exposure_of(find_member(entry, "exposure")).value_or("codemode");
 }

@@ -67,6 +67,8 @@ std::string expand_env_references(std::string_view text);
 
 /// Changes whenever anything in an entry does.
 std::string mcp_config_key(const Json& entry);
+/// The keys of a file's servers, without those that are off.
+std::map<std::string, std::string> enabled_mcp_servers(const std::string& path);
 
 /// How a server's tools reach the engine's model, unless they say otherwise: "direct", "hidden", "codemode"
 /// or "deferred".

@@ -3,7 +3,7 @@
 #include "base/text.h"
 #include "core/mcp/config.h"
 #include "core/resources/resources.h"
-#include "core/settings/project_file.h"
+#include "core/settings/json_file.h"
 #include "core/settings/trust.h"
 #include "os/env_text.h"
 #include "os/file.h"
@@ -87,7 +87,7 @@ Result<> EngineWorker::start() {
   const bool has_extension = options_.agent_extension.has_value();
   // Without one, nobody could tell the engine later what an earlier one was given.
   const auto tools = choices_.tool_names || has_extension ? choices_.tool_names : session_.record().tools;
-  std::string equipment = read_equipment();
+  std::string equipment = read_equipment(choices_.tool_names ? choices_.tool_names : session_.record().tools);
   equipment_.with([&](std::string& found) { found = std::move(equipment); });
   TRY(session_.start(engine_command(options_, here.file, tools), has_extension));
   TRY(apply(choices_, session_));
@@ -99,32 +99,41 @@ Result<> EngineWorker::start() {
 
 Result<Json> EngineWorker::run_command(const Json& command) {
   TRY(wake(command));
-  if (string_member(command, "type") != "reload") return run_engine_command(session_, command);
-  std::string equipment = read_equipment();
+  const auto type = string_member(command, "type");
+  const bool reloads = type == "reload";
+  // With other tools it still knows the files as it has read them, which may be old ones.
+  if (!reloads && (type != "set_tools" || newer_equipment(CancelToken::none())))
+    return run_engine_command(session_, command);
+  std::string equipment =
+      read_equipment(reloads ? session_.record().tools : text_elements(find_member(command, "toolNames")));
   Json answer = TRY(run_engine_command(session_, command));
   equipment_.with([&](std::string& found) { found = std::move(equipment); });
   return answer;
 }
 
-std::string EngineWorker::read_equipment(const CancelToken& cancel) const {
+std::string EngineWorker::read_equipment(const std::optional<std::vector<std::string>>& chosen,
+                                         const CancelToken& cancel) const {
   const AgentPaths& paths = session_.paths();
   const std::string cwd = session_.place().cwd;
   if (!expect_disk_to_answer(cwd, cancel)) return "";
   await_search_path(cancel);  // which leads to the engine's documentation
   // It is told much the same as an agent of ours.
-  std::string text =
-      tool_sources_.system_prompt(paths, cwd, tool_sources_.usual_tools(paths, cwd), {}, cancel);
+  const auto tools = chosen ? *chosen : tool_sources_.usual_tools(paths, cwd);
+  std::string text = join(tools, " ") + tool_sources_.system_prompt(paths, cwd, tools, {}, cancel);
   for (const ResourceKind kind : {ResourceKind::extensions, ResourceKind::prompts})
     for (const Resource& resource : find_resources(paths, cwd, kind, cancel).found)
       if (resource.enabled) text += '\n' + resource.file.place;
-  text += read_project_file(mcp_json_path(paths)).value_or("");
-  if (load_trust(paths, cwd).trusted) text += read_project_file(mcp_json_path(cwd)).value_or("");
+  const auto add_servers = [&](const std::string& file) {
+    for (const auto& [name, key] : enabled_mcp_servers(file)) text += fmt::format("\n{} {}", name, key);
+  };
+  add_servers(mcp_json_path(paths));
+  if (load_trust(paths, cwd).trusted) add_servers(mcp_json_path(cwd));
   return sha256_hex(text);
 }
 
 std::optional<std::string> EngineWorker::newer_equipment(const CancelToken& cancel) const {
   if (!ready_) return std::nullopt;
-  std::string now = read_equipment(cancel);
+  std::string now = read_equipment(session_.record().tools, cancel);
   const std::string found = equipment_.with(std::identity());
   if (found.empty() || now.empty() || now == found || cancel.cancelled()) return std::nullopt;
   return now;

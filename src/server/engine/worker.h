@@ -58,8 +58,10 @@ class EngineWorker final : public SessionWorker {
 
  private:
   Result<> start();
-  /// What an engine finds that begins now, in short; empty when its disk doesn't answer.
-  std::string read_equipment(const CancelToken& cancel = CancelToken::none()) const;
+  /// What an engine finds that begins now with these tools, or with the usual ones, in short; empty when its
+  /// disk doesn't answer.
+  std::string read_equipment(const std::optional<std::vector<std::string>>& chosen,
+                             const CancelToken& cancel = CancelToken::none()) const;
 
   const EngineOptions options_;
   const SessionChoices choices_;

@@ -68,6 +68,32 @@ TEST_F(EngineWorkerTest, EndsIdleEngines) {
   EXPECT_THAT(alive(), ElementsAre("a"));
 }
 
+// Whoever is told of a change that is none learns to pass over the next.
+TEST_F(EngineWorkerTest, KnowsWhetherAnEngineWouldFindSomethingElse) {
+  for (const char* id : {"a", "b"}) add_session(id);
+  record_tool_selection(find_session_path(paths_.sessions_dir, "b").value(), {{"read"}}).value();
+  for (const char* id : {"a", "b"}) EXPECT_TRUE(sessions_.wake(id));
+  const auto told = [&] {
+    std::string ids;
+    for (const auto& worker : sessions_.all())
+      if (worker->newer_equipment(CancelToken::none())) ids += worker->place().id;
+    return ids;
+  };
+  const struct {
+    const char *file, *text, *told;
+  } changes[] = {
+      {"agent/mcp.json", R"({"mcpServers": {"birds": {"command": "true", "enabled": false}}})", ""},
+      {"agent/mcp.json", R"({"mcpServers": {"birds": {"command": "true"}}})", "ab"},
+      {"agent/mcp.json", R"({"mcpServers": {}})", ""},
+      {"agent/settings.json", R"({"defaultTools": ["read", "ls"]})", "a"},
+      {"b/AGENTS.md", "Whistle.", "ab"},
+  };
+  for (const auto& [file, text, expected] : changes) {
+    write_file(folder_ / file, text).value();
+    EXPECT_EQ(told(), expected) << file << " " << text;
+  }
+}
+
 TEST_F(EngineWorkerTest, SaysWhyThereIsNoEngine) {
   add_session("a");
   EXPECT_EQ(sessions_.wake("b").error().kind, ErrorKind::not_found);
