@@ -11,6 +11,7 @@
 #include "harness/frontmatter.h"
 #include "os/file.h"
 #include "os/path.h"
+#include "os/remote_disks.h"
 
 namespace corvid {
 namespace {
@@ -33,9 +34,14 @@ void add_unless_empty(Texts& sections, std::string_view text) {
   if (!text.empty()) sections.emplace_back(text);
 }
 
+/// A link may lead to a disk that doesn't answer, where nobody could wait for an agent.
+bool is_readable_file(const std::string& path) {
+  return (!read_link(path) || expect_disk_to_answer(path)) && is_file(path);
+}
+
 /// Nothing when there is no such file, or none that can be read as text.
 std::optional<std::string> read_text(const std::string& path) {
-  if (!is_file(path)) return std::nullopt;
+  if (!is_readable_file(path)) return std::nullopt;
   auto text = read_project_file(path);
   if (text && is_utf8(*text)) return *std::move(text);
   if (!text && text.error().kind == ErrorKind::too_large) return std::nullopt;  // that was said
@@ -48,7 +54,7 @@ std::optional<std::string> read_text(const std::string& path) {
 std::string read_prompt_file(const AgentPaths& paths, const std::string& cwd, bool trusted,
                              std::string_view name) {
   const std::string of_project = join_path(join_path(cwd, project_config_dir), name);
-  const bool use_project = trusted && is_file(of_project);
+  const bool use_project = trusted && is_readable_file(of_project);
   const auto text = read_text(use_project ? of_project : join_path(paths.agent_dir, name));
   return std::string(trim(text.value_or("")));
 }
@@ -126,7 +132,7 @@ using Objection = std::function<std::string_view(const std::string& path)>;
 std::optional<ContextFile> find_context_file(const std::string& folder, const Objection& objection) {
   for (const char* name : context_file_names) {
     std::string path = join_path(folder, name);
-    if (!is_file(path)) continue;
+    if (!is_readable_file(path)) continue;
     if (const std::string_view reason = objection(path); !reason.empty())
       log_warn_once("corvid_core::system_prompt", "a context file is left out",
                     {{"path", to_utf8(path)}, {"reason", reason}});
