@@ -208,6 +208,23 @@ class Installation {
   std::optional<std::string> former_;  // the folder of its former name
 };
 
+/// Where in its repository a skill lies that is installed already. Lists show sources in short: it gets the
+/// whole one.
+std::optional<std::string> recall(SkillPackage& wanted, const SkillPlace& place) {
+  const auto known = SkillLock(place).find(wanted.name);
+  if (!known || known->source != wanted.source) return std::nullopt;
+  wanted.source = known->address;
+  return known->skill_path ? std::optional(known->folder()) : std::nullopt;
+}
+
+/// Somebody may have another skill that is called as the author calls this one now.
+Result<> expect_no_other(const SkillPlace& place, const std::string& former_name, const std::string& name) {
+  const SkillLock lock(place);
+  const auto known = lock.find(former_name), other = lock.find(name);
+  if (!known || !other || (known->source == other->source && known->folder() == other->folder())) return {};
+  return fail(ErrorKind::exists, "{} is called {} now, and another skill has that name", former_name, name);
+}
+
 /// All who install into one folder, one after the other.
 Turns& turns() {
   static Turns turns;
@@ -256,16 +273,19 @@ Result<SkillRepository::Found> SkillRepository::find(std::string_view name,
                                                      const std::optional<std::string>& known_folder) const {
   std::vector<std::string> folders;
   add_skill_folders(path_, "", 0, folders);
+  std::optional<Found> renamed;  // unless the one that we know has only moved, and left its folder to another
   for (const std::string& folder : folders) {
     const std::string path = join_path(path_of(folder), "SKILL.md");
     const auto text = read_file(path);
     if (!text || !is_utf8(*text)) break;
     const auto file = parse_frontmatter(*text);
     Found found{.name = skill_name(file ? file->data : Json(), path), .folder = folder};
-    if (name.empty() || folder == known_folder || equals_ignoring_ascii_case(found.name, name) ||
-        equals_ignoring_ascii_case(file_name(path_of(folder)), name))
-      return found;
+    if (name.empty() || equals_ignoring_ascii_case(found.name, name)) return found;
+    const bool is_called_so = equals_ignoring_ascii_case(file_name(path_of(folder)), name);
+    if (is_called_so && !known_folder) return found;
+    if (folder == known_folder || (is_called_so && !renamed)) renamed = std::move(found);
   }
+  if (renamed) return *std::move(renamed);
   return fail(ErrorKind::not_found, "No SKILL.md found in the package");
 }
 
@@ -280,11 +300,7 @@ Result<SkillRepository::Version> SkillRepository::version(const std::string& fol
 Result<SkillRecord> install_skill(std::string_view package, const SkillPlace& place,
                                   const CancelToken& cancel) {
   SkillPackage wanted = parse_skill_package(package);
-  std::optional<std::string> known_folder;  // in the repository, of one that is installed already
-  if (const auto known = SkillLock(place).find(wanted.name); known && known->source == wanted.source) {
-    wanted.source = known->address;  // lists show sources in short
-    if (known->skill_path) known_folder = known->folder();
-  }
+  const std::optional<std::string> known_folder = recall(wanted, place);
   // Whether it can be changed shows before anything is fetched.
   TRY(change_json_file(place.lock_file(), [](JsonObject&) { return Result<>(); }));
   const SkillRepository repository =
@@ -302,7 +318,9 @@ Result<SkillRecord> install_skill(std::string_view package, const SkillPlace& pl
                              .skill_path = found.folder,
                              .folder_hash = std::move(version.folder_hash),
                              .computed_hash = std::move(version.computed_hash)};
-  Installation installation(place, found.name, entry, known_folder == found.folder ? wanted.name : "");
+  const std::string former_name = known_folder == found.folder ? wanted.name : "";
+  TRY(expect_no_other(place, former_name, found.name));
+  Installation installation(place, found.name, entry, former_name);
   const std::string old_file = join_path(installation.old_folder(), "SKILL.md");
   const std::string new_file = join_path(ready, "SKILL.md");
   if (is_only_by_user(old_file)) TRY(switch_skill(new_file, /*only_by_user=*/true));

@@ -110,6 +110,31 @@ TEST_F(SkillInstallTest, GoesOnUnderTheNameThatItsAuthorHasGivenIt) {
   EXPECT_EQ(check(), "up-to-date");
 }
 
+TEST_F(SkillInstallTest, TakesNoOtherSkillForOneThatHasGotItsNameOrFolder) {
+  const auto write_skill = [&](const std::string& place, const char* name) {
+    write(place + "/SKILL.md", fmt::format("---\nname: {}\ndescription: {}\n---\n", name, place));
+  };
+  write_skill("a", "review");
+  write_skill("b", "deploy");
+  commit();
+  for (const char* name : {"review", "deploy"}) ASSERT_TRUE(install(name));
+
+  write_skill("c", "review");
+  write_skill("a", "index");
+  commit();
+  const auto moved = install("review");
+  ASSERT_TRUE(moved) << moved.error().message;
+  EXPECT_EQ(moved->name, "review");
+
+  write_skill("c", "deploy");
+  write_skill("b", "other");
+  commit();
+  EXPECT_EQ(install("review").error().message,
+            "review is called deploy now, and another skill has that name");
+  EXPECT_THAT(read_file(skills + "/deploy/SKILL.md").value(), HasSubstr("description: b"));
+  EXPECT_THAT(read_file(skills + "/review/SKILL.md").value(), HasSubstr("description: c"));
+}
+
 TEST_F(SkillInstallTest, LeavesAloneWhatIsNotItsOwn) {
   write("outside/SKILL.md", "---\nname: ../../outside\n---\n");
   write("mine/SKILL.md", "---\nname: mine\n---\n");
