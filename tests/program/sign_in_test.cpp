@@ -125,16 +125,22 @@ TEST_F(SignInTest, OutlastsTheConnectionOfItsPageAndItsFirstToken) {
 
 TEST_F(SignInTest, BeginsAnewWhileAnotherPageShowsThatOneHasFailed) {
   const Program program(services.program(folder / "agent"));
-  StreamClient first(program), second(program);
   const auto token_for = [](StreamClient& page) {
     page.subscribe("auth:anthropic");
     const Json event = page.events().empty() ? page.event("auth") : page.events().front().at("data");
     return event.at("token");
   };
+  StreamClient first(program);
   const Json token = token_for(first);
   program.post("/api/auth/login/anthropic", {{"token", token}, {"code", "wrong-code"}});
   first.event("error");
-  EXPECT_NE(token_for(second), token);
+  // Pages hear of it a moment before it is over.
+  Json next = token;
+  for (int tries = 0; next == token && tries < 100; ++tries) {
+    StreamClient second(program);
+    next = token_for(second);
+  }
+  EXPECT_NE(next, token);
 }
 
 TEST_F(SignInTest, WithACodeThatIsTypedElsewhere) {
