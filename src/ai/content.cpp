@@ -75,4 +75,14 @@ bool has_images(const std::vector<Content>& content) {
       content, [](const Content& block) { return std::holds_alternative<ImageContent>(block); });
 }
 
+size_t estimate_text_bytes(const std::vector<Content>& content) {
+  size_t size = 0;
+  for (const Content& block : content) {
+    if (const auto* text = std::get_if<TextContent>(&block)) size += text->text.size();
+    if (const auto* thinking = std::get_if<ThinkingContent>(&block)) size += thinking->thinking.size();
+    if (const auto* call = std::get_if<ToolCall>(&block)) size += call->arguments.estimate_bytes();
+  }
+  return size;
+}
+
 }  // namespace corvid

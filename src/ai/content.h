@@ -67,5 +67,7 @@ std::string join_json_text_parts(const JsonArray& content);
 
 std::vector<ToolCall> collect_tool_calls(const std::vector<Content>& content);
 bool has_images(const std::vector<Content>& content);
+/// How many bytes their texts and arguments have, about.
+size_t estimate_text_bytes(const std::vector<Content>& content);
 
 }  // namespace corvid

@@ -90,12 +90,19 @@ export interface Question {
   value?: string;
 }
 
+/** What stands at a place in a message now, or how a text there goes on behind a length. */
+export type Change =
+  | [place: (string | number)[], value: unknown]
+  | [place: (string | number)[], length: number, text: string];
+
 export type AgentEvent =
   | { type: 'connected'; isStreaming: boolean }
   | { type: 'resync'; reason?: string }
   | { type: 'agent_start' | 'agent_end' }
   | { type: 'message_start'; message: Message }
   | { type: 'message_update'; message: Message | null; assistantMessageEvent: { type: string } }
+  /** In place of an update, for whoever has the message before it. */
+  | { type: 'message_growth'; changes: Change[] }
   | { type: 'message_end'; message: Message; transcriptNotices?: TranscriptNotice[] }
   | { type: 'user_message_entry'; entryId: string; message: Message }
   | { type: 'tool_execution_start'; toolCallId: string; toolName: string; args: Record<string, unknown> }

@@ -6,6 +6,7 @@ import type { AgentEvent, AgentState, McpStanding, Message, Question, SessionCon
 import { whenBack } from '../back';
 import { Branches, endOf, type Place } from './branches.svelte';
 import { nothing, type Draft, type Prompt } from './draft.svelte';
+import { GrowingReply } from './growing_reply';
 import { outboxOf, promptOf, type Outbox, type Queue, type Sent, type Way } from './outbox.svelte';
 import { t } from './preferences.svelte';
 import { sessions } from './sessions.svelte';
@@ -75,6 +76,10 @@ export class Conversation {
   /** The agent was at work before the page followed it, and may be done by then. */
   private awaitsAnswer: boolean;
   private readonly newestState = new Newest();
+  private readonly reply = new GrowingReply();
+  /** A part of it is missing, and the stream has been asked for all. */
+  private isTorn = false;
+  /** What the next frame shows of it. */
   private growing: Message | null = null;
   private frame: number | null = null;
   private readingOlder: Promise<void> | null = null;
@@ -143,7 +148,11 @@ export class Conversation {
           if (isLate) void this.read();
           isLate = false;
         },
-        resync: () => void this.read(true),
+        resync: () => {
+          // After a restart, what comes may belong to another reply.
+          this.reply.begin(null);
+          void this.read(true);
+        },
         refused: (message) => {
           resolve();
           this.running ??= this.isRunning;
@@ -351,10 +360,16 @@ export class Conversation {
   }
 
   private take(event: AgentEvent): void {
+    if (event.type === 'message_growth') {
+      this.grow(this.reply.grow(event.changes));
+      return;
+    }
+    if (event.type === 'message_start' || event.type === 'message_update' || event.type === 'message_end') {
+      this.isTorn = false;
+      this.reply.begin(event.message);
+    }
     if (event.type === 'message_update') {
-      // Models send many pieces a frame, and each brings the whole message.
-      if (event.message?.role === 'assistant') this.growing = event.message;
-      this.frame ??= requestAnimationFrame(() => this.showGrowing());
+      if (event.message?.role === 'assistant') this.grow(event.message);
       return;
     }
     this.showGrowing();
@@ -459,6 +474,19 @@ export class Conversation {
         // What it hadn't stored by then is lost.
         void this.readPage(true);
         break;
+    }
+  }
+
+  private grow(message: Message | null): void {
+    if (message) {
+      this.growing = message;
+      // Models send many pieces a frame.
+      this.frame ??= requestAnimationFrame(() => this.showGrowing());
+    } else if (!this.isTorn) {
+      this.isTorn = true;
+      // Whoever begins to follow is told all that there is.
+      this.leave();
+      void this.join();
     }
   }
 

@@ -12,16 +12,6 @@ bool is_piece(const AssistantMessageEvent& event) {
   return event.kind == text_delta || event.kind == thinking_delta || event.kind == toolcall_delta;
 }
 
-size_t size_of(const AssistantMessage& message) {
-  size_t size = 0;
-  for (const Content& block : message.content) {
-    if (const auto* text = std::get_if<TextContent>(&block)) size += text->text.size();
-    if (const auto* thinking = std::get_if<ThinkingContent>(&block)) size += thinking->thinking.size();
-    if (const auto* call = std::get_if<ToolCall>(&block)) size += call->arguments.estimate_bytes();
-  }
-  return size;
-}
-
 // The longer a reply, the more each event costs. Up to half a second, people see the text move.
 std::chrono::milliseconds longest_wait(size_t reply) {
   return std::chrono::milliseconds(std::clamp<size_t>(50 * reply / large_reply, 50, 500));
@@ -34,7 +24,7 @@ void SessionEvents::publish(SessionEvent event) {
   auto* agent_event = std::get_if<AgentEvent>(&event);
   auto* update = agent_event ? std::get_if<MessageUpdateEvent>(agent_event) : nullptr;
   if (update && is_piece(update->event) && update->event.message)
-    if (const size_t size = size_of(*update->event.message); size >= small_reply)
+    if (const size_t size = estimate_text_bytes(update->event.message->content); size >= small_reply)
       return hold_back(std::move(*update), longest_wait(size));
   send_waiting();
   send(std::move(event));

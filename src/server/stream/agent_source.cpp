@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "core/agent/agent_session.h"
 #include "core/agent/live_sessions.h"
+#include "core/agent/reply_growth.h"
 #include "core/agent/reply_notices.h"
 #include "harness/session/engine_message.h"
 #include "server/engine/transcript.h"
@@ -17,6 +18,13 @@ const AgentMessage* finished_message(const SessionEvent& event) {
   const auto* agent_event = std::get_if<AgentEvent>(&event);
   const auto* end = agent_event ? std::get_if<MessageEndEvent>(agent_event) : nullptr;
   return end ? end->message.get() : nullptr;
+}
+
+// About what an event of a growing reply weighs as JSON, without writing it.
+size_t estimate_size(const SessionEvent& event) {
+  if (const auto* json = std::get_if<SharedJson>(&event)) return estimate_json_value_bytes(*json);
+  const auto& update = std::get<MessageUpdateEvent>(std::get<AgentEvent>(event));
+  return estimate_text_bytes(update.event.message->content);
 }
 
 class AgentEventSource final : public EventSource {
@@ -56,6 +64,10 @@ class AgentEventSource final : public EventSource {
   void tell(EventSink& channel, const SharedSessionEvent& event) {
     // Before it is published: who joins in between is told twice rather than never.
     ongoing_.with([&](OngoingEvents& ongoing) { ongoing.take(event); });
+    if (const auto news = growth_.take(event)) {
+      const auto write = [event] { return write_json(event->to_json()); };
+      return channel.publish_growth({write_json(*news), write, estimate_size(*event)});
+    }
     Json json = event->to_json();
     const AgentMessage* message = finished_message(*event);
     if (message && std::holds_alternative<AssistantMessage>(*message)) add_notices(json, *message);
@@ -106,6 +118,7 @@ class AgentEventSource final : public EventSource {
   SessionEvents::Subscription subscription_;
   Guarded<OngoingEvents> ongoing_;  // at the events that were published last
   ReplyNotices notices_;
+  ReplyGrowth growth_;
 };
 
 }  // namespace

@@ -41,22 +41,45 @@ void StreamChannel::publish(std::string payload, ReplayPosition position, const 
     const std::lock_guard lock(mutex_);
     told();
     if (removed_) return;
-    growth = ring_.append(make_entry(payload, std::move(position)));
-    for (auto& [connection, subscriber] : subscribers_) give(subscriber, ring_.entries().back());
+    growth = tell(make_entry(payload, std::move(position)));
   }
   on_growth_(growth);
+}
+
+void StreamChannel::publish_growth(Growth growth) {
+  int64_t ring_growth = 0;
+  {
+    const std::lock_guard lock(mutex_);
+    if (removed_) return;
+    const uint64_t seq = ++last_seq_;
+    auto write = [this, seq, write_all = std::move(growth.write_all)] {
+      return event_frame(name_, seq, write_all());
+    };
+    ring_growth = tell({.frame = {event_frame(name_, seq, growth.news), std::move(write)},
+                        .size = growth.size + entry_overhead,
+                        .seq = seq});
+  }
+  on_growth_(ring_growth);
+}
+
+// Returns by how many bytes the ring has changed.
+int64_t StreamChannel::tell(Entry entry) {
+  const int64_t growth = ring_.append(std::move(entry));
+  for (auto& [connection, subscriber] : subscribers_) give(subscriber, ring_.entries().back());
+  return growth;
 }
 
 StreamChannel::Entry StreamChannel::make_entry(std::string_view payload, ReplayPosition position) {
   const uint64_t seq = ++last_seq_;
   return {.position = std::move(position),
-          .frame = std::make_shared<const std::string>(event_frame(name_, seq, payload)),
+          .frame = event_frame(name_, seq, payload),
           .size = payload.size() + entry_overhead,
           .seq = seq};
 }
 
 void StreamChannel::give(Subscriber& subscriber, const Entry& entry) {
-  if (subscriber.outbox->offer(entry.frame, entry.seq, subscriber.events)) return;
+  const FrameText& frame = entry.frame.text(subscriber.wants_growth);
+  if (subscriber.outbox->offer(frame, entry.seq, subscriber.events)) return;
   ++losses_.dropped_events;
   if (!kind_.tells_gaps) subscriber.outbox->cut_off(1013, "slow_consumer");
 }
@@ -114,7 +137,8 @@ StreamChannel::Missed StreamChannel::missed_behind(uint64_t seen, const StreamCu
   for (const Entry& entry : ring_.entries()) {
     const uint64_t position = position_of(entry, cursor);
     // What doesn't move the offset, such as an end, stands where the event before it stood.
-    if (position > seen || (position == seen && position == before)) missed.frames.push_back(entry.frame);
+    if (position > seen || (position == seen && position == before))
+      missed.frames.push_back(entry.frame.text(cursor.wants_growth));
     before = position;
   }
   return missed;
@@ -126,9 +150,9 @@ std::vector<FrameText> StreamChannel::begin_anew() {
   Entry last;
   for (EventSource::Item& item : source_->snapshot()) {
     last = make_entry(item.payload, std::move(item.position));
-    frames.push_back(last.frame);
+    frames.push_back(last.frame.text(false));
   }
-  last.frame.reset();
+  last.frame = {};
   if (begin_.seq == 0) begin_ = last;
   // Who was cut off in the middle of it has to begin anew once more.
   if (frames.size() > 1) snapshots_.emplace_back(last_seq_ - frames.size() + 1, last_seq_);
@@ -154,7 +178,8 @@ StreamChannel::Subscription StreamChannel::subscribe(uint64_t connection,
   // Before anything that is published from now on.
   outbox->send(missed ? std::move(missed->frames) : begin_anew());
   const Outbox::Events events{.channel = name_, .tells_gaps = kind_.tells_gaps};
-  subscribers_.emplace(connection, Subscriber{outbox, std::make_shared<Outbox::Events>(events)});
+  subscribers_.emplace(connection,
+                       Subscriber{outbox, std::make_shared<Outbox::Events>(events), cursor.wants_growth});
   ++subscriptions_;
   return Subscription::made;
 }

@@ -24,10 +24,11 @@ struct StreamLosses {
   std::atomic<uint64_t> gaps = 0;            // clients that came back too late
 };
 
-/// Where a client says that it was.
+/// Where a client says that it was, and how it goes on from there.
 struct StreamCursor {
   std::variant<std::monostate, uint64_t, std::string> position = {};
-  bool is_seq = false;  // the number of an event, whatever else clients of this kind resume by
+  bool is_seq = false;        // the number of an event, whatever else clients of this kind resume by
+  bool wants_growth = false;  // of what grows only what is new
 
   bool given() const { return position.index() != 0; }
 };
@@ -47,6 +48,7 @@ class StreamChannel final : public EventSink {
   /// Gives the event to all who listen. Never waits for one of them.
   void publish(std::string payload, ReplayPosition position, const std::function<void()>& told) override;
   using EventSink::publish;
+  void publish_growth(Growth growth) override;
 
   enum class Subscription : uint8_t {
     made,
@@ -79,6 +81,7 @@ class StreamChannel final : public EventSink {
   struct Subscriber {
     std::shared_ptr<Outbox> outbox;
     std::shared_ptr<Outbox::Events> events;
+    bool wants_growth;
   };
   using Entry = ReplayRing::Entry;
   struct Missed {
@@ -88,6 +91,7 @@ class StreamChannel final : public EventSink {
 
   // With mutex_ held.
   Entry make_entry(std::string_view payload, ReplayPosition position);
+  int64_t tell(Entry entry);
   void give(Subscriber& subscriber, const Entry& entry);
   std::optional<Missed> find_missed(const StreamCursor& cursor);
   Missed missed_behind(uint64_t seen, const StreamCursor& cursor) const;

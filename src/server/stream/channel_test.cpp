@@ -136,6 +136,30 @@ TEST(StreamChannel, TakesNothingFromOthersWhenSomeoneBeginsAnew) {
   EXPECT_THAT(sent(*last), ElementsAre(HasSubstr(R"("seq":5)")));
 }
 
+TEST(StreamChannel, TellsOnlyWhatIsNewToWhoWantsThat) {
+  Fixture fixture(agent);
+  int written = 0;
+  const auto grow = [&] {
+    fixture.channel.publish_growth({"1", [&] { return std::to_string(++written); }, 1});
+  };
+  const auto follow = [&](uint64_t connection, const StreamCursor& cursor) {
+    auto outbox = std::make_shared<Outbox>();
+    fixture.channel.subscribe(connection, outbox, cursor);
+    return outbox;
+  };
+  const auto keeps = follow(1, {.wants_growth = true});
+  grow();
+  EXPECT_EQ(written, 0) << "for nobody";
+  const auto other = follow(2, {1u});
+  grow();
+  const auto returns = follow(3, {.position = 1u, .wants_growth = true});
+  const std::string second = R"({"op":"ev","channel":"c","seq":2,"data":1})";
+  const std::string third = R"({"op":"ev","channel":"c","seq":3,"data":1})";
+  EXPECT_THAT(sent(*keeps), ElementsAre(HasSubstr("now"), second, third));
+  EXPECT_THAT(sent(*returns), ElementsAre(second, third));
+  EXPECT_THAT(sent(*other), ElementsAre(second, R"({"op":"ev","channel":"c","seq":3,"data":2})"));
+}
+
 TEST(StreamChannel, TellsAllEventsOfALoginToEveryone) {
   Fixture fixture(login);
   for (const char* payload : {"1", "2"}) fixture.channel.publish(payload);

@@ -27,10 +27,13 @@ std::optional<uint64_t> id_of(const Json& frame) {
 }
 
 StreamCursor cursor_of(const Json& frame) {
+  StreamCursor result{.wants_growth = flag_member(frame, "growth").value_or(false)};
   const Json& cursor = member_or_null(frame, "cursor");
-  if (cursor.is_string()) return {std::string(cursor.get_string())};
-  const auto number = whole_number(cursor);
-  return number ? StreamCursor{*number} : StreamCursor{};
+  if (cursor.is_string())
+    result.position = std::string(cursor.get_string());
+  else if (const auto number = whole_number(cursor))
+    result.position = *number;
+  return result;
 }
 
 }  // namespace

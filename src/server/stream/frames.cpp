@@ -52,6 +52,13 @@ std::string event_frame(std::string_view channel, uint64_t seq, std::string_view
   return frame;
 }
 
+const FrameText& EventFrame::text(bool wants_growth) const {
+  if (wants_growth && news_) return news_;
+  if (const auto write = std::exchange(write_, nullptr))
+    whole_ = std::make_shared<const std::string>(write());
+  return whole_;
+}
+
 std::optional<EventParts> read_event_frame(std::string_view frame) {
   constexpr std::string_view start = R"({"op":"ev")", before_seq = R"(,"seq":)", before_data = R"(,"data":)";
   // A quote in the channel's name is escaped, so the first place is the right one.

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -28,6 +29,25 @@ std::string subscription_error_frame(uint64_t id, std::string_view channel, std:
 std::string command_result_frame(std::string_view channel, const Json& request_id, int status,
                                  std::string_view body);
 std::string event_frame(std::string_view channel, uint64_t seq, std::string_view payload);
+
+/// An event on its way to all who follow its channel. One thread at a time may use it.
+class EventFrame {
+ public:
+  EventFrame() = default;
+  EventFrame(std::string text) : whole_(std::make_shared<const std::string>(std::move(text))) {}
+  /// `news` is for clients who keep what they have. For others `write` makes the text, once one of them wants
+  /// it.
+  EventFrame(std::string news, std::function<std::string()> write)
+      : news_(std::make_shared<const std::string>(std::move(news))), write_(std::move(write)) {}
+
+  const FrameText& text(bool wants_growth) const;
+
+ private:
+  mutable FrameText whole_;
+  FrameText news_;
+  mutable std::function<std::string()> write_;
+};
+
 struct EventParts {
   std::string_view seq;
   std::string_view payload;

@@ -18,7 +18,7 @@ uint64_t ReplayRing::trim(uint64_t target) {
   while (bytes_ > target && entries_.size() > 1) {
     lost_ = std::move(entries_.front());
     entries_.pop_front();
-    lost_->frame.reset();
+    lost_->frame = {};
     bytes_ -= lost_->size;
     freed += lost_->size;
     ++evicted_;

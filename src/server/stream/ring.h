@@ -23,7 +23,7 @@ class ReplayRing {
  public:
   struct Entry {
     ReplayPosition position = uint64_t{0};
-    FrameText frame = {};
+    EventFrame frame = {};
     uint64_t size = 0;  // what it counts for
     uint64_t seq = 0;
   };

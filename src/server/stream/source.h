@@ -24,6 +24,14 @@ class EventSink {
   void publish(std::string payload, ReplayPosition position = uint64_t{0}) {
     publish(std::move(payload), std::move(position), [] {});
   }
+
+  /// An event of something that grows, as it is told to clients who keep what they have.
+  struct Growth {
+    std::string news;
+    std::function<std::string()> write_all;  // the payload for all others, at any time and from any thread
+    size_t size;                             // about what that weighs
+  };
+  virtual void publish_growth(Growth growth) { publish(growth.write_all()); }
 };
 
 class EventSource {
