@@ -35,11 +35,19 @@ void tell_choice(AppState& state, const SessionWorker& worker, std::string_view 
   if (type == "reload" || type == "set_tools") state.sessions->equipment_news().look();
 }
 
+// A stop may be held up on its way until another run has begun.
+bool means_earlier_run(AppState& state, const std::string& session_id, const Json& command) {
+  const auto run = whole_number(member_or_null(command, "run"));
+  return run && *run < state.sessions->events(session_id)->run();
+}
+
 Json complete_state(const AppState& state, const SessionWorker& worker, Json data) {
   if (!data.is_object()) return data;
   JsonObject& members = data.get_object();
   members["backend"] = enum_text(worker.kind());
-  if (const auto changed_at = state.sessions->events(worker.place().id)->outdated_at())
+  const auto events = state.sessions->events(worker.place().id);
+  members["run"] = events->run();
+  if (const auto changed_at = events->outdated_at())
     members["equipmentChangedAt"] =
         std::chrono::duration_cast<std::chrono::milliseconds>(changed_at->time_since_epoch()).count();
   return data;
@@ -50,6 +58,7 @@ Json complete_state(const AppState& state, const SessionWorker& worker, Json dat
 AgentAnswer handle_agent_command(AppState& state, const std::string& session_id, const Json& command) {
   const auto type = string_member(command, "type");
   if (type == "set_backend") return set_backend(state, session_id, command);
+  if (type == "abort" && means_earlier_run(state, session_id, command)) return success(nullptr);
   auto worker = state.sessions->wake(session_id, command);
   if (!worker)
     return refusal(worker.error().kind == ErrorKind::not_found ? 404 : 500, worker.error().message);

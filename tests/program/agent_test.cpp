@@ -245,6 +245,7 @@ TEST(Agent, StopsWithAllItHasStarted) {
   StreamClient page(program);
   page.subscribe("agent:" + session);
   program.post("/api/agent/" + session, prompt("Wait."));
+  const Json first_run = page.event("agent_start").at("run");
   page.event("tool_execution_start");
   page.send({{"op", "cmd"},
              {"channel", "agent:" + session},
@@ -252,6 +253,16 @@ TEST(Agent, StopsWithAllItHasStarted) {
              {"payload", {{"type", "abort"}}}});
   const Json done = page.event("prompt_done");
   EXPECT_EQ(done.at("aborted"), true);
+
+  // One that was held up on its way leaves the next run alone.
+  workshop.script.add(ModelReply{{Silence{}}});
+  program.post("/api/agent/" + session, prompt("Wait again."));
+  const auto stop = [&](const Json& run) {
+    return program.post("/api/agent/" + session, {{"type", "abort"}, {"run", run}}).json().at("data");
+  };
+  EXPECT_EQ(stop(first_run), nullptr);
+  EXPECT_NE(stop(page.event("agent_start").at("run")), nullptr);
+  page.event("prompt_done");
   // The program's end finds no process left.
 }
 

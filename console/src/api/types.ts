@@ -98,7 +98,8 @@ export type Change =
 export type AgentEvent =
   | { type: 'connected'; isStreaming: boolean }
   | { type: 'resync'; reason?: string }
-  | { type: 'agent_start' | 'agent_end' }
+  | { type: 'agent_start'; run: number }
+  | { type: 'agent_end' }
   | { type: 'message_start'; message: Message }
   | { type: 'message_update'; message: Message | null; assistantMessageEvent: { type: string } }
   /** In place of an update, for whoever has the message before it. */
@@ -128,6 +129,8 @@ export interface ModelName {
 }
 
 export interface AgentState {
+  /** The number of the run under way, or of the next one. */
+  run: number;
   backend: Backend;
   isStreaming: boolean;
   sessionName: string | null;

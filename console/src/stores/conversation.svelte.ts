@@ -76,6 +76,8 @@ export class Conversation {
   /** The agent was at work before the page followed it, and may be done by then. */
   private awaitsAnswer: boolean;
   private readonly newestState = new Newest();
+  /** The number of the run that can be stopped, as far as it is known. */
+  private run: number | undefined;
   private readonly reply = new GrowingReply();
   /** A part of it is missing, and the stream has been asked for all. */
   private isTorn = false;
@@ -344,7 +346,10 @@ export class Conversation {
     if (isNews()) this.agent = state;
     // What the stream has told since is newer.
     const gone = queues === this.told.queues ? this.outbox.update(state.queuedMessages, known) : [];
-    if (runs === this.told.runs) this.setRunning(state.isStreaming);
+    if (runs === this.told.runs) {
+      this.run = state.run;
+      this.setRunning(state.isStreaming);
+    }
     this.cost = (await this.command<{ cost: number }>('get_session_stats')).cost;
     return gone;
   }
@@ -376,6 +381,7 @@ export class Conversation {
     switch (event.type) {
       case 'connected':
         this.told.runs++;
+        this.run = undefined;
         // Those that are still open follow.
         this.questions = [];
         this.isSummarising = false;
@@ -389,6 +395,7 @@ export class Conversation {
         break;
       case 'agent_start':
         this.told.runs++;
+        this.run = event.run;
         this.error = '';
         this.setRunning(true);
         // The run goes on from somewhere else, so that is what there is to see.
@@ -447,6 +454,7 @@ export class Conversation {
         break;
       case 'prompt_done':
         this.told.runs++;
+        this.run = undefined;
         this.questions = [];
         // Whatever the run was given has arrived, or came back.
         this.outbox.catchUp();
@@ -568,7 +576,7 @@ export class Conversation {
 
   async stop(): Promise<void> {
     try {
-      this.outbox.takeBack((await this.command<Partial<Queue> | null>('abort')) ?? {});
+      this.outbox.takeBack((await this.command<Partial<Queue> | null>('abort', { run: this.run })) ?? {});
     } catch (error) {
       // It may have ended by itself just now.
       await this.attempt(() => this.readState());

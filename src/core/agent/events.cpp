@@ -53,6 +53,11 @@ void SessionEvents::end_backend() {
   over.cancel();
 }
 
+uint64_t SessionEvents::run() {
+  const std::lock_guard lock(mutex_);
+  return run_;
+}
+
 void SessionEvents::tell_change() {
   publish(SharedJson(Json{{"type", "resync"}, {"reason", "changed"}}));
 }
@@ -92,6 +97,12 @@ void SessionEvents::hold_back(MessageUpdateEvent update, std::chrono::millisecon
 }
 
 void SessionEvents::send(SessionEvent event) {
+  if (event.type() == "prompt_done") ++run_;
+  if (event.type() == "agent_start") {
+    Json numbered = event.to_json();
+    numbered.get_object()["run"] = run_;
+    event = SharedJson(std::move(numbered));
+  }
   const auto shared = std::make_shared<const SessionEvent>(std::move(event));
   ongoing_.take(shared);
   channel_.send(shared);

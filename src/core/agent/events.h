@@ -36,6 +36,9 @@ class SessionEvents {
   /// It has published its last event.
   void end_backend();
 
+  /// The number of the run under way, or of the next one. It also stands in "agent_start".
+  uint64_t run();
+
   /// Pages read the agent's state again.
   void tell_change();
 
@@ -61,6 +64,7 @@ class SessionEvents {
   std::optional<MessageUpdateEvent> waiting_;
   bool leaves_soon_ = false;  // a task sends what waits
   bool had_backend_ = false;
+  uint64_t run_ = 1;
   TaskGroup tasks_;
 };
 
