@@ -179,10 +179,17 @@ test('a password opens the page that was asked for, and again after a restart', 
   await page.getByRole('heading', { name: 'Password' }).waitFor();
 
   await page.evaluate((folder) => localStorage.setItem('corvid-folder', folder), bench.project);
+  await page.evaluate(() => (window.isOpenStill = true));
   await bench.stop();
   await bench.restart();
-  await page.getByLabel('Password').fill('open sesame');
-  await press('Log in');
+  const opened = page.waitForEvent('popup');
+  await page.getByRole('alert').getByRole('link', { name: 'Log in' }).click();
+  const login = await opened;
+  await login.getByLabel('Password').fill('open sesame');
+  await login.getByRole('button', { name: 'Log in' }).click();
+  await page.getByRole('alert').waitFor({ state: 'detached' });
+  await login.close();
+  assert.ok(await page.evaluate(() => window.isOpenStill), 'what was begun in the page is gone');
   // The folder that was worked in last has no conversation by which the new server would know it.
   await page.getByRole('link', { name: 'Servers and skills' }).click();
   await see('No skills yet.');

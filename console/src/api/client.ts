@@ -80,6 +80,9 @@ class Unreached extends ApiError {}
 /** The server may have heard what was asked, or not. */
 class Unanswered extends Error {}
 
+/** What stands before the server breaks it off each time. */
+export class TooLarge extends Unanswered {}
+
 export const isUnanswered = (error: unknown) => error instanceof Unanswered || error instanceof Unreached;
 
 const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
@@ -150,19 +153,95 @@ const lose = (signal?: AbortSignal | null) => (error: unknown) => {
   throw new Unanswered(t('unreachable'));
 };
 
+/** The server has answered this page before. What stands open here stays when it wants the password again. */
+let wasLetIn = false;
+
 async function reached(path: string, options: RequestInit): Promise<Response> {
   const response = await fetch(path, options).catch(lose(options.signal));
+  const isLocked = response.status === 401 && location.pathname !== '/login';
+  if (isLocked && !wasLetIn) {
+    location.assign('/login?next=' + encodeURIComponent(location.pathname + location.search + location.hash));
+  }
+  // Whether there is a password may be asked without it.
+  wasLetIn ||= response.ok && path !== '/api/web-auth';
+  reach.isLocked = isLocked && wasLetIn;
+  // Somebody logs in elsewhere, and what is asked here goes on.
+  if (reach.isLocked) lose()(null);
   reach.isLost = false;
   return response;
 }
 
-async function requestOnce<T>(
+/** What is asked just now. */
+interface Exchange {
+  readonly stop: AbortController;
+  /** When something of the answer came last, or when it began. */
+  heardAt: number;
+}
+const underWay = new Set<Exchange>();
+
+/**
+ * A router may forget connections without a word, and a browser goes on using them for minutes. What gets no answer is
+ * given up here, and asked for again under its name. `patience` is how long an answer may take.
+ */
+export async function renewConnections(patience: number): Promise<void> {
+  const giveUp = (since: number) => underWay.forEach(({ stop, heardAt }) => heardAt < since && stop.abort());
+  const begun = Date.now();
+  giveUp(begun - patience);
+  // Idle ones would be used next. A browser has six at most, and closes those on which nothing comes.
+  const tries = Array.from({ length: 6 }, () =>
+    fetch('/api/health', { cache: 'no-store', signal: AbortSignal.timeout(patience) }).catch(() => {}),
+  );
+  await Promise.all(tries);
+  if (Date.now() - begun >= patience) giveUp(begun);
+}
+
+const encoded = (body: unknown) => (body instanceof FormData ? body : JSON.stringify(body));
+
+/** It takes long on a slow line, and what stands before the server may never let it through. */
+const isLarge = (body: unknown) => {
+  const sent = encoded(body) as FormData | string | undefined;
+  return sent instanceof FormData || (sent ?? '').length > 1_000_000;
+};
+
+async function read(response: Response, exchange: Exchange): Promise<string> {
+  const pieces = response.body?.pipeThrough(new TextDecoderStream()).getReader();
+  let text = '';
+  for (let piece = await pieces?.read(); piece && !piece.done; piece = await pieces?.read()) {
+    exchange.heardAt = Date.now();
+    text += piece.value;
+  }
+  return text;
+}
+
+interface Options {
+  signal?: AbortSignal;
+  name?: string;
+}
+
+async function requestOnce<T>(method: string, path: string, body?: unknown, options: Options = {}): Promise<T> {
+  // How much of a large one has gone out isn't known: it may be alive.
+  const canBeGivenUp = !isLarge(body);
+  for (;;) {
+    const exchange = { stop: new AbortController(), heardAt: Date.now() };
+    if (canBeGivenUp) underWay.add(exchange);
+    try {
+      return await converse<T>(method, path, body, options, exchange);
+    } catch (error) {
+      if (!exchange.stop.signal.aborted || options.signal?.aborted) throw error;
+    } finally {
+      underWay.delete(exchange);
+    }
+  }
+}
+
+async function converse<T>(
   method: string,
   path: string,
-  body?: unknown,
-  { signal, name }: { signal?: AbortSignal; name?: string } = {},
+  body: unknown,
+  { signal: wish, name }: Options,
+  exchange: Exchange,
 ): Promise<T> {
-  const isForm = body instanceof FormData;
+  const signal = wish ? AbortSignal.any([wish, exchange.stop.signal]) : exchange.stop.signal;
   const response = await reached(path, {
     method,
     signal,
@@ -170,16 +249,13 @@ async function requestOnce<T>(
       ...(name && { 'Idempotency-Key': name }),
       // Not for a server that has started since: it doesn't know what was done.
       ...(name && upSince && { 'Server-Uptime': String(Date.now() - upSince) }),
-      ...(body !== undefined && !isForm && { 'Content-Type': 'application/json' }),
+      ...(body !== undefined && !(body instanceof FormData) && { 'Content-Type': 'application/json' }),
     },
-    body: isForm ? body : JSON.stringify(body),
+    body: encoded(body),
   });
-  const text = await response.text().catch(lose(signal));
+  const text = await read(response, exchange).catch(lose(signal));
   const answer = parsed(text);
   if (response.ok && answer !== undefined) return answer as T;
-  if (response.status === 401 && location.pathname !== '/login') {
-    location.assign('/login?next=' + encodeURIComponent(location.pathname + location.search + location.hash));
-  }
   throw await refusal(response, text, answer);
 }
 
@@ -211,13 +287,32 @@ async function ask<T>(path: string, signal?: AbortSignal): Promise<T> {
   }
 }
 
+/** The newest changes of what has a path. */
+const newest = new Map<string, Promise<unknown>>();
+
+/** What somebody wanted last has to reach the server last, also when the line holds up what they wanted before. */
+function inTurn<T>(path: string, change: () => Promise<T>): Promise<T> {
+  const answer = (newest.get(path) ?? Promise.resolve()).then(change);
+  const isOver = () => {
+    if (newest.get(path) === end) newest.delete(path);
+  };
+  const end = answer.then(isOver, isOver);
+  newest.set(path, end);
+  return answer;
+}
+
+function request<T>(method: string, path: string, body?: unknown): Promise<T> {
+  if (!upSince) isBack().catch(() => {});
+  if (method === 'GET') return ask(path);
+  // Most of what is posted may be done side by side. The others say how one thing shall be.
+  return method === 'POST' ? change(method, path, body) : inTurn(path, () => change(method, path, body));
+}
+
 /**
  * Changes are asked for until there is an answer. Each has a name, under which the server does it once: browsers, too,
  * ask again when a line breaks.
  */
-async function request<T>(method: string, path: string, body?: unknown): Promise<T> {
-  if (!upSince) isBack().catch(() => {});
-  if (method === 'GET') return ask(path);
+async function change<T>(method: string, path: string, body: unknown): Promise<T> {
   // What isn't sent before the server is back can't have been done by the one before it.
   if (untrack(() => reach.isLost)) await isBack();
   const name = newId();
@@ -230,9 +325,8 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
     }
     await pause(tries > 1 ? 1000 : 0);
     await isBack();
-    // What stands before the server may break off whatever is too large for it.
-    const isHopeless = tries === 5 && (body instanceof FormData || JSON.stringify(body ?? '').length > 1_000_000);
-    if (isHopeless || Math.max(upSince, Date.now() - memory) > begun) throw new Unanswered(t(ownTexts.unknown));
+    if (tries === 5 && isLarge(body)) throw new TooLarge(t(ownTexts.unknown));
+    if (Math.max(upSince, Date.now() - memory) > begun) throw new Unanswered(t(ownTexts.unknown));
   }
 }
 
@@ -311,7 +405,7 @@ export const api = {
     const ask = command.type.startsWith('get_') ? requestOnce : request;
     const answer = ask<{ data: T }>('POST', agent(id), command).catch((error: unknown) => {
       // Pages read a conversation anew when the server is back: they show what has become of it.
-      throw isUnanswered(error) ? new Unanswered(t('unreachable')) : error;
+      throw isUnanswered(error) && !(error instanceof TooLarge) ? new Unanswered(t('unreachable')) : error;
     });
     return (await answer).data;
   },
@@ -361,9 +455,9 @@ export const api = {
   arrangement: () =>
     request<{ state: Arrangement }>('GET', '/api/sessions/ui-state').then((answer) => answer.state),
   arrange: (action: string, members: object) =>
-    request<{ state: Arrangement }>('POST', '/api/sessions/ui-state', { action, ...members }).then(
-      (answer) => answer.state,
-    ),
+    inTurn('/api/sessions/ui-state', () =>
+      request<{ state: Arrangement }>('POST', '/api/sessions/ui-state', { action, ...members }),
+    ).then((answer) => answer.state),
   deleteSession: (id: string) => request<unknown>('DELETE', session(id)),
 
   gitStatus: (cwd: string) => request<GitStatus>('GET', `/api/git/status?stats=1&cwd=${part(cwd)}`),
@@ -538,7 +632,8 @@ export const api = {
       address ? { enabled: true, httpProxy: address } : { enabled: false },
     ),
   trust: (cwd: string) => request<ProjectTrust>('GET', `/api/project-trust?cwd=${part(cwd)}`),
-  setTrust: (cwd: string, trusted: boolean) => request<ProjectTrust>('POST', '/api/project-trust', { cwd, trusted }),
+  setTrust: (cwd: string, trusted: boolean) =>
+    inTurn('/api/project-trust', () => request<ProjectTrust>('POST', '/api/project-trust', { cwd, trusted })),
 
   providers: () => request<{
       providers: Account[];
@@ -557,9 +652,9 @@ export const api = {
       (answer) => answer.servers,
     ),
   changeMcp: (cwd: string, change: object) =>
-    request<{ servers: McpServer[] }>('POST', '/api/mcp', { ...(cwd && { cwd }), ...change }).then(
-      (answer) => answer.servers,
-    ),
+    inTurn('/api/mcp', () =>
+      request<{ servers: McpServer[] }>('POST', '/api/mcp', { ...(cwd && { cwd }), ...change }),
+    ).then((answer) => answer.servers),
   testMcp: (cwd: string, { name, scope }: Pick<McpServer, 'name' | 'scope'>) =>
     request<{ result: McpTest }>('POST', '/api/mcp/test', { name, scope, ...(cwd && { cwd }) }).then(
       (answer) => answer.result,

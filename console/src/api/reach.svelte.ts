@@ -1,5 +1,6 @@
 // Whether the server answered when it was asked last.
 let isLost = $state(false);
+let isLocked = $state(false);
 
 export const reach = {
   get isLost(): boolean {
@@ -7,5 +8,12 @@ export const reach = {
   },
   set isLost(value: boolean) {
     isLost = value;
+  },
+  /** It wants the password again, and answers nothing else until then. */
+  get isLocked(): boolean {
+    return isLocked;
+  },
+  set isLocked(value: boolean) {
+    isLocked = value;
   },
 };

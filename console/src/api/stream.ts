@@ -1,11 +1,13 @@
 // The tab's one WebSocket. Channels survive a lost connection: each goes on behind the last event it saw.
 import { whenBack } from '../back';
-import { api, newId } from './client';
+import { api, newId, renewConnections } from './client';
 
 /** How long nothing may come before the server is asked whether it is there, in milliseconds. */
 const silence = 10_000;
-/** How long it may take to answer that, and a new connection to stand. */
-const patience = 3000;
+/** How long it may take at least to answer that, and a new connection to stand. */
+const leastPatience = 3000;
+/** How many times as long as an answer that may take: encryption needs some to and fro before the first one. */
+const patienceInAnswers = 5;
 /** The longest time between two tries: who is back goes on within five seconds. */
 const longestPause = 2000;
 
@@ -70,13 +72,13 @@ interface Frame {
   to?: number;
 }
 
-function holder(): string {
-  let id = sessionStorage.getItem('corvid-holder');
-  if (!id) {
-    id = newId();
-    sessionStorage.setItem('corvid-holder', id);
-  }
-  return id;
+/** By which the server knows what belongs to this page. A copy of the tab is another one. */
+const holder = newId();
+
+/** How long the page itself took to answer, which tells something of the line before anything else is asked. */
+function firstAnswerTime(): number {
+  const [page] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+  return page ? page.responseStart - page.requestStart : 0;
 }
 
 /** `refused`: requests are answered, but none has ever opened the socket. */
@@ -89,6 +91,9 @@ class Stream {
   private nextId = 1;
   private failures = 0;
   private hasOpened = false;
+  private patience = Math.max(leastPatience, patienceInAnswers * firstAnswerTime());
+  /** The connection before has fallen silent, and others may have done so. */
+  private wasSilent = false;
   private retry: ReturnType<typeof setTimeout> | undefined;
   private pause: ReturnType<typeof setTimeout> | undefined;
   private readonly watchers = new Set<(link: Link) => void>();
@@ -141,11 +146,11 @@ class Stream {
   private connect(): void {
     clearTimeout(this.retry);
     this.retry = undefined;
-    const address = new URL('/api/stream?holder=' + holder(), location.href);
+    const address = new URL('/api/stream?holder=' + holder, location.href);
     address.protocol = address.protocol.replace('http', 'ws');
     const socket = new WebSocket(address);
     this.socket = socket;
-    this.lose(patience);
+    this.lose(this.patience);
     socket.onmessage = (message) => {
       if (this.socket !== socket) return;
       clearTimeout(this.pause);
@@ -162,7 +167,7 @@ class Stream {
   /** A line may fall silent without ever closing: through a tunnel, or on a phone in a pocket. */
   private ping(): void {
     this.send({ op: 'ping' });
-    this.lose(patience);
+    this.lose(this.patience);
   }
 
   /** Begins anew, unless something comes until then. */
@@ -170,6 +175,7 @@ class Stream {
     clearTimeout(this.pause);
     this.pause = setTimeout(() => {
       const { socket } = this;
+      this.wasSilent ||= this.ready;
       this.leave();
       socket?.close();
       this.failures++;
@@ -187,11 +193,16 @@ class Stream {
 
   /** A browser doesn't say why a socket wasn't opened. Whoever has to log in is led there by any request. */
   private async findOut(): Promise<void> {
+    const asked = Date.now();
     const isThere = await api.isThere().then(
       () => true,
       () => false,
     );
-    if (isThere && !this.hasOpened) this.watchers.forEach((watcher) => watcher('refused'));
+    if (!isThere) return;
+    const needed = patienceInAnswers * (Date.now() - asked);
+    const hadTime = needed <= this.patience;
+    this.patience = Math.max(leastPatience, needed);
+    if (hadTime && !this.hasOpened) this.watchers.forEach((watcher) => watcher('refused'));
   }
 
   private send(frame: object): void {
@@ -207,6 +218,8 @@ class Stream {
       this.ready = this.hasOpened = true;
       this.failures = 0;
       this.watchers.forEach((watcher) => watcher('open'));
+      if (this.wasSilent) void renewConnections(this.patience);
+      this.wasSilent = false;
       for (const [channel, subscription] of this.channels) {
         const returns = subscription.cursor !== null;
         subscription.awaited = null;
