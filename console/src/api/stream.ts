@@ -210,7 +210,7 @@ class Stream {
   }
 
   private ask(channel: string, { id, cursor }: Subscription): void {
-    this.send({ op: 'sub', id, channel, growth: true, ...(cursor === null ? {} : { cursor }) });
+    this.send({ op: 'sub', id, channel, brief: true, ...(cursor === null ? {} : { cursor }) });
   }
 
   private receive(frame: Frame): void {

@@ -1,5 +1,7 @@
 #include "server/stream/channel.h"
 
+#include <numeric>
+
 #include "base/time.h"
 #include "os/memory.h"
 
@@ -78,7 +80,7 @@ StreamChannel::Entry StreamChannel::make_entry(std::string_view payload, ReplayP
 }
 
 void StreamChannel::give(Subscriber& subscriber, const Entry& entry) {
-  const FrameText& frame = entry.frame.text(subscriber.wants_growth);
+  const FrameText& frame = entry.frame.text(subscriber.brief);
   if (subscriber.outbox->offer(frame, entry.seq, subscriber.events)) return;
   ++losses_.dropped_events;
   if (!kind_.tells_gaps) subscriber.outbox->cut_off(1013, "slow_consumer");
@@ -127,7 +129,11 @@ std::optional<StreamChannel::Missed> StreamChannel::find_missed(const StreamCurs
   };
   if (!counts_offsets(cursor) && std::ranges::any_of(snapshots_, cut_in)) return std::nullopt;
   if (*seen < oldest_cursor(cursor)) return Missed{.too_old = true};
-  return missed_behind(*seen, cursor);
+  Missed missed = missed_behind(*seen, cursor);
+  const auto add_size = [](size_t sum, const FrameText& frame) { return sum + frame->size(); };
+  const size_t size = std::accumulate(missed.frames.begin(), missed.frames.end(), size_t{0}, add_size);
+  if (cursor.brief && size > kind_.largest_backlog) return Missed{.too_old = true};
+  return missed;
 }
 
 StreamChannel::Missed StreamChannel::missed_behind(uint64_t seen, const StreamCursor& cursor) const {
@@ -138,7 +144,7 @@ StreamChannel::Missed StreamChannel::missed_behind(uint64_t seen, const StreamCu
     const uint64_t position = position_of(entry, cursor);
     // What doesn't move the offset, such as an end, stands where the event before it stood.
     if (position > seen || (position == seen && position == before))
-      missed.frames.push_back(entry.frame.text(cursor.wants_growth));
+      missed.frames.push_back(entry.frame.text(cursor.brief));
     before = position;
   }
   return missed;
@@ -177,9 +183,10 @@ StreamChannel::Subscription StreamChannel::subscribe(uint64_t connection,
   }
   // Before anything that is published from now on.
   outbox->send(missed ? std::move(missed->frames) : begin_anew());
-  const Outbox::Events events{.channel = name_, .tells_gaps = kind_.tells_gaps};
+  const Outbox::Events events{
+      .channel = name_, .tells_gaps = kind_.tells_gaps, .largest_backlog = kind_.largest_backlog};
   subscribers_.emplace(connection,
-                       Subscriber{outbox, std::make_shared<Outbox::Events>(events), cursor.wants_growth});
+                       Subscriber{outbox, std::make_shared<Outbox::Events>(events), cursor.brief});
   ++subscriptions_;
   return Subscription::made;
 }

@@ -27,8 +27,9 @@ struct StreamLosses {
 /// Where a client says that it was, and how it goes on from there.
 struct StreamCursor {
   std::variant<std::monostate, uint64_t, std::string> position = {};
-  bool is_seq = false;        // the number of an event, whatever else clients of this kind resume by
-  bool wants_growth = false;  // of what grows only what is new
+  bool is_seq = false;  // the number of an event, whatever else clients of this kind resume by
+  /// It wants no more than it needs: of what grows only what is new, of a long backlog only the end.
+  bool brief = false;
 
   bool given() const { return position.index() != 0; }
 };
@@ -81,7 +82,7 @@ class StreamChannel final : public EventSink {
   struct Subscriber {
     std::shared_ptr<Outbox> outbox;
     std::shared_ptr<Outbox::Events> events;
-    bool wants_growth;
+    bool brief;
   };
   using Entry = ReplayRing::Entry;
   struct Missed {

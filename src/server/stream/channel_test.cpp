@@ -147,12 +147,12 @@ TEST(StreamChannel, TellsOnlyWhatIsNewToWhoWantsThat) {
     fixture.channel.subscribe(connection, outbox, cursor);
     return outbox;
   };
-  const auto keeps = follow(1, {.wants_growth = true});
+  const auto keeps = follow(1, {.brief = true});
   grow();
   EXPECT_EQ(written, 0) << "for nobody";
   const auto other = follow(2, {1u});
   grow();
-  const auto returns = follow(3, {.position = 1u, .wants_growth = true});
+  const auto returns = follow(3, {.position = 1u, .brief = true});
   const std::string second = R"({"op":"ev","channel":"c","seq":2,"data":1})";
   const std::string third = R"({"op":"ev","channel":"c","seq":3,"data":1})";
   EXPECT_THAT(sent(*keeps), ElementsAre(HasSubstr("now"), second, third));

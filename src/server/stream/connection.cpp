@@ -27,7 +27,7 @@ std::optional<uint64_t> id_of(const Json& frame) {
 }
 
 StreamCursor cursor_of(const Json& frame) {
-  StreamCursor result{.wants_growth = flag_member(frame, "growth").value_or(false)};
+  StreamCursor result{.brief = flag_member(frame, "brief").value_or(false)};
   const Json& cursor = member_or_null(frame, "cursor");
   if (cursor.is_string())
     result.position = std::string(cursor.get_string());
@@ -47,6 +47,8 @@ void StreamConnection::opened(Socket& socket) {
 void StreamConnection::closed() {
   outbox_->on_change(nullptr);
   outbox_->cut_off(0, "");  // whoever waits for room goes on
+  // What it follows may take long to end. Its page has room for another one meanwhile.
+  state_.streams->disconnect(connection_);
   const bool follows = lanes_.with([](Lanes& lanes) {
     lanes.closed = true;
     bool any = false;

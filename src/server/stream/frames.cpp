@@ -52,8 +52,8 @@ std::string event_frame(std::string_view channel, uint64_t seq, std::string_view
   return frame;
 }
 
-const FrameText& EventFrame::text(bool wants_growth) const {
-  if (wants_growth && news_) return news_;
+const FrameText& EventFrame::text(bool brief) const {
+  if (brief && news_) return news_;
   if (const auto write = std::exchange(write_, nullptr))
     whole_ = std::make_shared<const std::string>(write());
   return whole_;

@@ -40,7 +40,7 @@ class EventFrame {
   EventFrame(std::string news, std::function<std::string()> write)
       : news_(std::make_shared<const std::string>(std::move(news))), write_(std::move(write)) {}
 
-  const FrameText& text(bool wants_growth) const;
+  const FrameText& text(bool brief) const;
 
  private:
   mutable FrameText whole_;

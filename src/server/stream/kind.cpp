@@ -32,6 +32,7 @@ constexpr ChannelKind kinds[] = {
      .trimmed = 1,
      .return_time = 60s,
      .tells_gaps = true,
+     .largest_backlog = 262'144,
      .open = open_terminal_source,
      .command = command_terminal,
      .commands_wait = false},

@@ -23,8 +23,8 @@ class Outbox::Change {
 
 // Whether there would still be room if the limits were so many times lower.
 bool Outbox::has_room(const Events& events, size_t share) const {
-  return events.waiting < max_events / share && frames_.size() < max_frames / share &&
-         event_bytes_ < max_bytes / share;
+  return events.waiting < max_events / share && events.waiting_bytes < events.largest_backlog / share &&
+         frames_.size() < max_frames / share && event_bytes_ < max_bytes / share;
 }
 
 bool Outbox::offer(const FrameText& frame, uint64_t seq, const std::shared_ptr<Events>& events) {
@@ -32,6 +32,7 @@ bool Outbox::offer(const FrameText& frame, uint64_t seq, const std::shared_ptr<E
   if (last_) return true;  // nobody will miss it
   if (!events->missed_from && has_room(*events, 1)) {
     ++events->waiting;
+    events->waiting_bytes += frame->size();
     event_bytes_ += frame->size();
     add(frame, events);
     return true;
@@ -55,7 +56,7 @@ void Outbox::take_back(const std::shared_ptr<Events>& events) {
     event_bytes_ -= waiting.text->size();
     return true;
   });
-  events->waiting = 0;
+  events->waiting = events->waiting_bytes = 0;
   taken_.notify_all();
 }
 
@@ -136,6 +137,7 @@ Outbox::Message Outbox::take_first() {
   bytes_ -= first.text->size();
   if (first.events) {
     --first.events->waiting;
+    first.events->waiting_bytes -= first.text->size();
     event_bytes_ -= first.text->size();
   }
   if (!behind_.empty() && !last_) tell_gaps();

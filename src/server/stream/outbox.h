@@ -21,13 +21,15 @@ class Outbox {
   struct Events {
     std::string channel;
     bool tells_gaps;
+    size_t largest_backlog = SIZE_MAX;  // in bytes
     size_t waiting = 0;
+    size_t waiting_bytes = 0;
     std::optional<uint64_t> missed_from = {};  // told as soon as there is room again
     uint64_t missed_to = 0;
   };
 
-  /// An event. False when the client misses it: 256 of its subscription wait already, 1,024 frames in all,
-  /// or 16 MiB of events.
+  /// An event. False when the client misses it: 256 of its subscription wait already, or its largest backlog,
+  /// 1,024 frames in all, or 16 MiB of events.
   bool offer(const FrameText& frame, uint64_t seq, const std::shared_ptr<Events>& events);
   /// Takes back the events of a subscription that has ended: a busy terminal's would hold up all others.
   void take_back(const std::shared_ptr<Events>& events);
