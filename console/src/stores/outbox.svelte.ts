@@ -1,10 +1,18 @@
 // What a person writes to a conversation, until that has it. It goes its way wherever they look meanwhile.
-import { api, insist, isUnanswered } from '../api/client';
-import type { AgentState, Message } from '../api/types';
+import { api, insist, isUnanswered, TooLarge } from '../api/client';
+import type { AgentState, Message, SessionContext } from '../api/types';
 import { Draft, type Image, type Prompt } from './draft.svelte';
-import { keep } from './preferences.svelte';
+import { keep, t } from './preferences.svelte';
 import { sessions } from './sessions.svelte';
 import { blocksOf, textOf, type Entry } from './transcript.svelte';
+
+const ownTexts = {
+  tooLarge: [
+    "This doesn't get through. What stands before corvid may refuse anything this large, such as pictures.",
+    '无法送达。corvid 前面的服务器可能拒绝这么大的内容，例如图片。',
+    '無法送達。corvid 前面的伺服器可能拒絕這麼大的內容，例如圖片。',
+  ],
+} as const;
 
 /** Behind the text the server notes for the model what it did to the pictures. Nobody wrote that. */
 const withoutNotes = (text: string) => text.replace(/(\n\[Image (converted|resized|omitted)[^\n]*\])+$/, '');
@@ -33,6 +41,8 @@ const textsOf = ({ steering, followUp }: Queue) => [...steering, ...followUp];
 export interface Sent extends Prompt {
   /** What the conversation had by then: none of that can be the message. */
   known: readonly Entry[];
+  /** Those in the same words that were on their way before it. */
+  twins: readonly Partial<Sent>[];
   /** The entry that it follows, when that isn't the newest one. */
   place: string | null;
   /** When the server took it. Until then it goes out again by itself when the line breaks. */
@@ -43,15 +53,17 @@ export interface Sent extends Prompt {
 
 const isFrom = (text: string, prompt: Prompt) => withoutNotes(text) === prompt.text;
 
-/** Whether a message of the conversation is the one that was sent. */
-const isArrival = (message: Message, id: string | null, sent: Sent) =>
-  message.role === 'user' &&
-  id !== null &&
-  isFrom(textOf(message), sent) &&
-  !sent.known.some((entry) => entry.id === id);
+/** How many twins come before it wherever messages arrive. */
+const countBefore = ({ twins }: Sent) => twins.filter(({ takenAt, isBack }) => takenAt && !isBack).length;
 
-const isAmong = (entries: readonly Entry[], sent: Sent) =>
-  entries.some(({ message, id }) => isArrival(message, id, sent));
+/** How many messages could be it: they stand behind all that was known by then, as far back as that went. */
+function countArrivals(entries: readonly Stored[], sent: Sent): number {
+  const isKnown = ({ id }: Stored) => id !== null && sent.known.some((entry) => entry.id === id);
+  const later = entries.slice(entries.findLastIndex(isKnown) + 1);
+  return ownOf(later).filter(({ message }) => isFrom(textOf(message), sent)).length;
+}
+
+const isAmong = (entries: readonly Stored[], sent: Sent) => countArrivals(entries, sent) > countBefore(sent);
 
 /** On its way when the page was left, and the newest message of one's own by then. */
 interface Left {
@@ -60,6 +72,8 @@ interface Left {
 }
 const nothingLeft: Left = { texts: [], after: null };
 type Stored = Pick<Entry, 'id' | 'message'>;
+const storedIn = ({ messages, entryIds }: SessionContext): Stored[] =>
+  messages.map((message, index) => ({ message, id: entryIds[index] ?? null }));
 const ownOf = (entries: readonly Stored[]) => entries.filter(({ id, message }) => id && message.role === 'user');
 
 export type Behavior = 'steer' | 'followUp';
@@ -142,7 +156,10 @@ export class Outbox extends Draft {
   /** Throws when the server refuses the message, which is then the sender's to keep. */
   send(prompt: Prompt, { behavior = 'steer', known = [], place = this.place, forked }: Way = {}): Promise<void> {
     // It stays the same object, by which the draft knows it.
-    const sent: Sent = Object.assign(prompt, { known, place, takenAt: null });
+    const earlier = new Set<Prompt>([...this.sent, ...this.sending, ...this.waiting]);
+    earlier.delete(prompt);
+    const twins = [...earlier].filter(({ text }) => text === prompt.text);
+    const sent: Sent = Object.assign(prompt, { known, twins, place, takenAt: null });
     const before = this.last;
     this.last = sent;
     return this.inTurn(async () => {
@@ -189,16 +206,19 @@ export class Outbox extends Draft {
     const isSame = (text: string) => isFrom(text, sent);
     const before = textsOf(this.queue).filter(isSame).length;
     for (;;) {
+      let failure: unknown;
       try {
         return await api.command<Answer>(this.session, { type, ...members });
       } catch (error) {
         if (!isUnanswered(error)) throw error;
+        failure = error;
       }
       // The server doesn't know any more what it has done. Only now words tell: somebody may have said the same before.
       if (type !== 'prompt') continue;
       const { queuedMessages } = await this.askState();
       const waiting = textsOf(queuedMessages).filter(isSame).length;
-      if (waiting + (await this.countStored(sent)) > before) return null;
+      if (waiting + (await this.countStored(sent)) > Math.max(before, countBefore(sent))) return null;
+      if (failure instanceof TooLarge) throw new Error(t(ownTexts.tooLarge));
     }
   }
 
@@ -209,7 +229,7 @@ export class Outbox extends Draft {
   /** How many of the newest entries could be it. */
   private async countStored(sent: Sent): Promise<number> {
     const page = await insist(() => api.context(this.session, { tail: 1000 })).catch(() => null);
-    return page?.messages.filter((message, index) => isArrival(message, page.entryIds[index] ?? null, sent)).length ?? 0;
+    return page ? countArrivals(storedIn(page), sent) : 0;
   }
 
   private forget(sent: Sent): void {
@@ -235,7 +255,7 @@ export class Outbox extends Draft {
     const { uptimeMs } = await insist(api.isThere);
     const startedAt = Date.now() - uptimeMs;
     for (const sent of taken)
-      if (Number(sent.takenAt) < startedAt && (await this.countStored(sent)) === 0) this.giveBack(sent);
+      if (Number(sent.takenAt) < startedAt && (await this.countStored(sent)) <= countBefore(sent)) this.giveBack(sent);
   }
 
   /** The conversation has a message now. Says whether it came from here. */
@@ -261,9 +281,8 @@ export class Outbox extends Draft {
   /** Whoever sends before the page could tell: now it must be known. */
   private async findLeft(): Promise<void> {
     const { queuedMessages } = await this.askState();
-    const { messages, entryIds } = await insist(() => api.context(this.session));
-    const entries = messages.map((message, index) => ({ message, id: entryIds[index] ?? null }));
-    this.strike([...this.textsSince(entries), ...textsOf(queuedMessages)]);
+    const page = await insist(() => api.context(this.session));
+    this.strike([...this.textsSince(storedIn(page)), ...textsOf(queuedMessages)]);
     this.left = nothingLeft;
     this.store();
   }
@@ -325,7 +344,7 @@ export class Outbox extends Draft {
   private asSent(text: string, known: readonly Entry[] = []): Sent {
     // One that went out before the page knew that the agent works isn't among those that wait.
     const own = [...this.waiting, ...this.sending].find((sent) => isFrom(text, sent));
-    return own ?? { text: withoutNotes(text), images: [], known, place: null, takenAt: Date.now() };
+    return own ?? { text: withoutNotes(text), images: [], known, twins: [], place: null, takenAt: Date.now() };
   }
 }
 
