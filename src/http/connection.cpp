@@ -1,6 +1,7 @@
 #include "http/connection.h"
 
 #include "http/http2_connection.h"
+#include "os/socket.h"
 
 namespace corvid::http {
 namespace {
@@ -15,6 +16,9 @@ constexpr auto farewell_time = 5s;
 constexpr size_t input_limit = 64 << 10;
 // What other threads send themselves. More than that costs them more than waking ours.
 constexpr size_t brief_output = 4 << 10;
+// What of a WebSocket's messages may wait in the system. Its handler knows which of them are old news by
+// then.
+constexpr int unsent_messages = 64 << 10;
 
 }  // namespace
 
@@ -178,6 +182,7 @@ void Connection::start_websocket() {
   response.headers.set("Sec-WebSocket-Accept",
                        accept_key(exchange_.request.headers.get("Sec-WebSocket-Key")));
   put_head({});
+  limit_unsent(socket_.native_handle(), unsent_messages);
   websocket_.emplace(std::move(body.handler), body.message_limit);
   websocket_ends_ = false;
   set_deadline(core_.options.patience.ping);

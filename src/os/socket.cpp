@@ -54,6 +54,10 @@ Descriptor accept_client(int listener) {
   return client;
 }
 
+void limit_unsent(int socket, int bytes) {
+  setsockopt(socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &bytes, sizeof bytes);
+}
+
 int64_t receive_some(int socket, std::span<char> buffer) {
   return recv(socket, buffer.data(), buffer.size(), 0);
 }

@@ -24,6 +24,10 @@ SocketAddress local_address(const Descriptor& socket);
 /// The next client, as a socket that never blocks; nothing, and errno, when there is none.
 Descriptor accept_client(int listener);
 
+/// Lets no more than so many bytes wait in the system for the line. Usually those are megabytes, and whatever
+/// is said behind them comes as late.
+void limit_unsent(int socket, int bytes);
+
 /// Takes what has arrived. The number of bytes, 0 at the end of the connection, -1 with errno.
 int64_t receive_some(int socket, std::span<char> buffer);
 

@@ -92,8 +92,8 @@ class Stream {
   private failures = 0;
   private hasOpened = false;
   private patience = Math.max(leastPatience, patienceInAnswers * firstAnswerTime());
-  /** The connection before has fallen silent, and others may have done so. */
-  private wasSilent = false;
+  /** How often a connection has fallen silent since one has answered: a single large message may be on its way. */
+  private silences = 0;
   private retry: ReturnType<typeof setTimeout> | undefined;
   private pause: ReturnType<typeof setTimeout> | undefined;
   private readonly watchers = new Set<(link: Link) => void>();
@@ -167,7 +167,7 @@ class Stream {
   /** A line may fall silent without ever closing: through a tunnel, or on a phone in a pocket. */
   private ping(): void {
     this.send({ op: 'ping' });
-    this.lose(this.patience);
+    this.lose(this.patience * 2 ** Math.min(this.silences, 4));
   }
 
   /** Begins anew, unless something comes until then. */
@@ -175,7 +175,7 @@ class Stream {
     clearTimeout(this.pause);
     this.pause = setTimeout(() => {
       const { socket } = this;
-      this.wasSilent ||= this.ready;
+      if (this.ready) this.silences++;
       this.leave();
       socket?.close();
       this.failures++;
@@ -218,8 +218,8 @@ class Stream {
       this.ready = this.hasOpened = true;
       this.failures = 0;
       this.watchers.forEach((watcher) => watcher('open'));
-      if (this.wasSilent) void renewConnections(this.patience);
-      this.wasSilent = false;
+      // Others that the browser has may have done so, too.
+      if (this.silences > 0) void renewConnections(this.patience);
       for (const [channel, subscription] of this.channels) {
         const returns = subscription.cursor !== null;
         subscription.awaited = null;
@@ -230,6 +230,7 @@ class Stream {
       this.speakers.forEach((speaker) => speaker.connected());
       return;
     }
+    if (frame.op === 'pong') this.silences = 0;
     const channel = frame.channel ?? '';
     if (frame.op === 'cmd_result') this.speakers.get(channel)?.answered(frame.status ?? 0, frame.body);
     const subscription = this.channels.get(channel);

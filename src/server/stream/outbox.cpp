@@ -23,14 +23,15 @@ class Outbox::Change {
 
 // Whether there would still be room if the limits were so many times lower.
 bool Outbox::has_room(const Events& events, size_t share) const {
-  return events.waiting < max_events / share && events.waiting_bytes < events.largest_backlog / share &&
+  return events.waiting < max_events / share && events.waiting_bytes <= events.largest_backlog / share &&
          frames_.size() < max_frames / share && event_bytes_ < max_bytes / share;
 }
 
 bool Outbox::offer(const FrameText& frame, uint64_t seq, const std::shared_ptr<Events>& events) {
   const Change change(*this);
   if (last_) return true;  // nobody will miss it
-  if (!events->missed_from && has_room(*events, 1)) {
+  const bool fits = events->waiting == 0 || events->waiting_bytes + frame->size() <= events->largest_backlog;
+  if (!events->missed_from && fits && has_room(*events, 1)) {
     ++events->waiting;
     events->waiting_bytes += frame->size();
     event_bytes_ += frame->size();
