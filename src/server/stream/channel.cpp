@@ -183,10 +183,10 @@ StreamChannel::Subscription StreamChannel::subscribe(uint64_t connection,
   }
   // Before anything that is published from now on.
   outbox->send(missed ? std::move(missed->frames) : begin_anew());
-  const Outbox::Events events{
-      .channel = name_, .tells_gaps = kind_.tells_gaps, .largest_backlog = kind_.largest_backlog};
+  Outbox::Events events{.channel = name_, .tells_gaps = kind_.tells_gaps};
+  if (cursor.brief) events.largest_backlog = kind_.largest_backlog;
   subscribers_.emplace(connection,
-                       Subscriber{outbox, std::make_shared<Outbox::Events>(events), cursor.brief});
+                       Subscriber{outbox, std::make_shared<Outbox::Events>(std::move(events)), cursor.brief});
   ++subscriptions_;
   return Subscription::made;
 }

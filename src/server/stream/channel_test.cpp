@@ -160,6 +160,27 @@ TEST(StreamChannel, TellsOnlyWhatIsNewToWhoWantsThat) {
   EXPECT_THAT(sent(*other), ElementsAre(second, R"({"op":"ev","channel":"c","seq":3,"data":2})"));
 }
 
+TEST(StreamChannel, HoldsNobodyUpWithOldNewsWhoWantsItBrief) {
+  ChannelKind kind = terminal;
+  kind.largest_backlog = 1000;
+  Fixture fixture(kind);
+  const auto brief = std::make_shared<Outbox>(), other = std::make_shared<Outbox>();
+  fixture.channel.subscribe(1, brief, {.brief = true});
+  fixture.channel.subscribe(2, other, {});
+  for (uint64_t offset = 1; offset <= 5; ++offset)
+    fixture.channel.publish('"' + std::string(300, 'x') + '"', offset);
+  EXPECT_EQ(sent(*other).size(), 6);
+  const auto frames = sent(*brief);
+  ASSERT_EQ(frames.size(), 3);
+  EXPECT_THAT(frames.back(), HasSubstr(R"("seq":4,)"));
+
+  const auto back = std::make_shared<Outbox>();
+  EXPECT_EQ(fixture.channel.subscribe(3, back, {.position = 1u, .brief = true}),
+            Subscription::cursor_too_old);
+  EXPECT_EQ(fixture.channel.subscribe(3, back, {.position = 3u, .brief = true}), Subscription::made);
+  EXPECT_EQ(fixture.channel.subscribe(4, back, {1u}), Subscription::made);
+}
+
 TEST(StreamChannel, TellsAllEventsOfALoginToEveryone) {
   Fixture fixture(login);
   for (const char* payload : {"1", "2"}) fixture.channel.publish(payload);

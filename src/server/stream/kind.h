@@ -48,8 +48,8 @@ struct ChannelKind {
   int trimmed;                       // its place when memory is short: 1 gives first, 0 never
   std::chrono::seconds return_time;  // for how long it waits for clients whose connection broke
   bool tells_gaps;                   // a client that can't keep up misses events; otherwise it is cut off
-  /// How many bytes of its events may wait for one client. More would hold up all other channels on a slow
-  /// line.
+  /// How many bytes of its events may wait for a client who wants it brief. More would hold up all other
+  /// channels on a slow line.
   size_t largest_backlog = SIZE_MAX;
   /// Makes the source of the channel with that id. May wait.
   OpenedSource (*open)(AppState& state, const std::string& id);
