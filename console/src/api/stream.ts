@@ -1,6 +1,7 @@
 // The tab's one WebSocket. Channels survive a lost connection: each goes on behind the last event it saw.
 import { whenBack } from '../back';
 import { api, newId, renewConnections } from './client';
+import { reach } from './reach.svelte';
 
 /** How long nothing may come before the server is asked whether it is there, in milliseconds. */
 const silence = 10_000;
@@ -193,6 +194,8 @@ class Stream {
 
   /** A browser doesn't say why a socket wasn't opened. Whoever has to log in is led there by any request. */
   private async findOut(): Promise<void> {
+    // Then that is asked already.
+    if (reach.isLost) return;
     const asked = Date.now();
     const isThere = await api.isThere().then(
       () => true,
