@@ -11,18 +11,25 @@ constexpr size_t file_piece = 64 << 10;
 // In bytes. Programs that write in blocks, which end anywhere, take larger ones.
 constexpr size_t longest_bar = 1000;
 
-// "Receiving objects: 7%" and "Receiving objects: 8%", which `tail` passes on at once.
-bool is_next_percentage(std::string_view state, std::string_view next) {
-  const std::string_view word = state.substr(0, state.find(' '));
-  return !word.empty() && state.contains('%') && next.starts_with(word);
+// A word has more than one letter: units change, and spinners turn.
+bool repeats_words(std::string_view next, std::string_view state) {
+  const auto is_letter = [](char c) { return static_cast<unsigned char>(c | 0x20) >= 'a'; };
+  while (!state.empty()) {
+    const auto begin = std::ranges::find_if(state, is_letter);
+    const auto end = std::find_if_not(begin, state.end(), is_letter);
+    const std::string_view word(begin, end);
+    if (count_chars(word) > 1 && !next.contains(word)) return false;
+    state = {end, state.end()};
+  }
+  return true;
 }
 
-// As curl tells its progress.
-bool is_only_numbers(std::string_view state) {
-  const auto is_letter = [](char c) { return static_cast<unsigned char>(c | 0x20) >= 'a'; };
-  return state.size() <= longest_bar && std::ranges::adjacent_find(state, [&](char a, char b) {
-                                          return is_letter(a) && is_letter(b);
-                                        }) == state.end();
+// "7 %", "7/100", "7 MB/s". A date has two strokes.
+bool tells_progress(std::string_view state) {
+  const auto is_digit_at = [&](size_t i) { return i < state.size() && state[i] >= '0' && state[i] <= '9'; };
+  const size_t stroke = state.find('/');
+  return state.contains('%') || state.contains("/s") ||
+         (stroke == state.rfind('/') && is_digit_at(stroke - 1) && is_digit_at(stroke + 1));
 }
 
 }  // namespace
@@ -33,14 +40,12 @@ void ShellOutput::add(Stream& stream, Stream& other, std::string_view bytes) {
   // A bar waits until it is done. All else keeps its order.
   if (!other.is_bar) keep_line(other);
   std::string_view text = shown;
-  bool came_alone = stream.ended_itself;
-  for (size_t end; (end = text.find('\r')) != text.npos; text.remove_prefix(end + 1)) {
+  for (size_t end; (end = text.find('\r')) != text.npos;) {
     write(stream, text.substr(0, end));
-    go_back(stream, text.substr(end + 1), came_alone && end == 0);
-    came_alone = false;
+    text.remove_prefix(end + 1);
+    go_back(stream, text);
   }
   write(stream, text);
-  stream.ended_itself = bytes.size() < longest_bar;
   if (size_.open_line == 0 && other.line.ends_with('\n')) end_line(other);
 }
 
@@ -58,15 +63,48 @@ void ShellOutput::write(Stream& stream, std::string_view text) {
   if (stream.is_kept || stream.line.size() > longest_bar) keep_line(stream);
 }
 
-// Only a bar is written over. Other returns stand within a text, such as lines of a file with Windows' line
-// ends that were joined: they wipe nothing.
-void ShellOutput::go_back(Stream& stream, std::string_view next, bool came_alone) {
+void ShellOutput::go_back(Stream& stream, std::string_view next) {
   if (stream.line.ends_with('\n')) end_line(stream);
-  const bool is_first = stream.line.empty() && !stream.is_kept;
-  stream.is_bar |= is_first || came_alone || is_next_percentage(stream.line, next);
-  if (!stream.is_bar) return;
-  stream.line.clear();
+  if (stream.line.empty() && !stream.is_kept) {
+    stream.is_bar = true;
+    return;
+  }
+  // Lines that were joined have a blank between them already.
+  if (stream.is_bar || !next.starts_with(' ')) stream.line += '\n';
+  if (stream.is_kept) keep_line(stream);
+  keep_state(stream);
+  stream.state = std::exchange(stream.line, {});
   stream.is_kept = false;
+}
+
+// Only a bar is written over: it says the same again with other numbers. Other returns end lines of a file
+// from another system, and what joined those has put a blank behind each.
+bool ShellOutput::Stream::is_state_over() const {
+  const std::string_view next = std::string_view(line).substr(0, std::min(line.find('\n'), longest_bar));
+  const bool same_words = repeats_words(next, state);
+  if (is_bar) return same_words || (tells_progress(state) && tells_progress(next));
+  return same_words && tells_progress(next) && !next.starts_with(' ');
+}
+
+void ShellOutput::keep_state(Stream& stream) {
+  if (stream.state.empty()) return;
+  if (stream.is_state_over())
+    stream.is_bar = true;
+  else
+    keep_apart(stream, stream.state);
+  stream.state.clear();
+}
+
+void ShellOutput::keep_line(Stream& stream) {
+  keep_state(stream);
+  if (stream.line.empty()) return;
+  const std::string line = std::exchange(stream.line, {});
+  // The model gets whole lines from the end: behind a very long one, curl's numbers would be all.
+  if (stream.is_bar && !stream.is_kept && repeats_words("", line) &&
+      size_.last_line() + line.size() > TruncationLimits().bytes)
+    return;
+  keep_apart(stream, line);
+  stream.is_kept = true;
 }
 
 void ShellOutput::end_line(Stream& stream) {
@@ -74,16 +112,10 @@ void ShellOutput::end_line(Stream& stream) {
   stream.is_bar = stream.is_kept = false;
 }
 
-void ShellOutput::keep_line(Stream& stream) {
-  if (stream.line.empty()) return;
-  const std::string line = std::exchange(stream.line, {});
-  if (stream.is_bar && !stream.is_kept) {
-    // The model gets whole lines from the end: behind a very long one, that would be all.
-    if (is_only_numbers(line) && size_.last_line() + line.size() > TruncationLimits().bytes) return;
-    if (size_.open_line > 0) keep("\n");
-  }
-  keep(line);
-  stream.is_kept = true;
+// Both streams share the text. A bar has a line of its own.
+void ShellOutput::keep_apart(const Stream& stream, std::string_view text) {
+  if (stream.is_bar && !stream.is_kept && size_.open_line > 0) keep("\n");
+  keep(text);
 }
 
 void ShellOutput::keep(std::string_view text) {
@@ -130,8 +162,9 @@ TruncationResult ShellOutput::tail() const {
   TailBuffer end = tail_;
   TextSize size = size_;
   for (const Stream* stream : {&output_, &errors_}) {
-    end.add(stream->line);
-    size.add(stream->line);
+    const std::string open = (stream->is_state_over() ? "" : stream->state) + stream->line;
+    end.add(open);
+    size.add(open);
   }
   TruncationResult result = truncate_tail(end.text(), size);
   if (result.truncated && !result.truncated_by) result.truncated_by = TruncatedBy::bytes;

@@ -36,16 +36,19 @@ class ShellOutput {
  private:
   struct Stream {
     ControlFilter filter;
-    std::string line;           // the open one, as long as something may be written over it
-    bool is_bar = false;        // something has been
-    bool is_kept = false;       // its beginning is in the text already
-    bool ended_itself = false;  // the newest piece, and not because a block was full
+    std::string state;     // what stood before the newest return, until it shows whether that wiped it
+    std::string line;      // the open one behind it, as long as something may be written over it
+    bool is_bar = false;   // something has been, or the line began with a return
+    bool is_kept = false;  // its beginning is in the text already
+    bool is_state_over() const;
   };
   void add(Stream& stream, Stream& other, std::string_view bytes);
   void write(Stream& stream, std::string_view text);
-  void go_back(Stream& stream, std::string_view next, bool came_alone);
+  void go_back(Stream& stream, std::string_view next);
   void end_line(Stream& stream);
   void keep_line(Stream& stream);
+  void keep_state(Stream& stream);
+  void keep_apart(const Stream& stream, std::string_view text);
   void keep(std::string_view text);
   void begin_file();
   void write_pending();

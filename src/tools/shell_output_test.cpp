@@ -22,22 +22,24 @@ struct ShellOutputTest : testing::Test, ToolFixture {
 TEST_F(ShellOutputTest, WritesOverNothingButBars) {
   const std::string block(5000, 'x');
   const std::pair<std::vector<std::string>, std::string> cases[] = {
-      // States that come one by one, begin with a return, or are told at once by git and others.
-      {{"a\none", "\rtwo", "\rthree\nb"}, "a\nthree\nb"},
-      {{"one\r", "two\rthree\r", "done\n"}, "done\n"},
-      {{"\r 1 %\r 2 %\r 3 %\r\n"}, " 3 %\n"},
-      {{"Got 1% (1/9)\rGot 2% (2/9)\rGot 9, done.\n"}, "Got 9, done.\n"},
-      // Lines of a file with Windows' line ends, within others or joined, wherever a block ends.
-      {{"line a,1\r end\nline b,2\r end\n"}, "line a,1 end\nline b,2 end\n"},
-      {{" 1\r  2\r  3%\r  4%\r\n"}, " 1  2  3%  4%\n"},
-      {{block + "a", "\r b\n"}, block + "a b\n"},
+      // States begin or end with a return, and may be told at once.
+      {{"a\n1 %", "\r2 %", "\r3 %\nb"}, "a\n3 %\nb"},
+      {{"Row 1/3\r", "Row 2/3\rRow 3/3\r\n"}, "Row 3/3\n"},
+      {{"\r 1/3 |", "\r 2/3 /\r 3/3 -\r\n"}, " 3/3 -\n"},
+      {{"Got 1% (1/9)\rGot 2% (2/9)\r", "Got 9, done.\n"}, "Got 9, done.\n"},
+      {{"\rGot 9%, 9 KiB/s\rGot 10%, 1 MiB/s\rfailed\n"}, "Got 10%, 1 MiB/s\nfailed\n"},
+      // Lines of a file from another system, within others or joined, wherever a piece ends.
+      {{"line a,1\r", " end\nline b,2\r end\n"}, "line a,1 end\nline b,2 end\n"},
+      {{" 1\r  2\r", "  3%\r  4%\r\n"}, " 1  2  3%  4%\n"},
+      {{"\r Name: a\r Size: 1\r\n"}, " Name: a\n Size: 1\n"},
+      {{"a,1\ra,", "2\r", "a,3"}, "a,1\na,2\na,3"},
       {{block + "a\r", " b\r c\n"}, block + "a b c\n"},
-      // What one stream says is no bar of the other's.
+      // What was asked for stands behind a bar, on the same stream or on the other one.
+      {{"\r 0{\"name\":", "\r 50\"a\"}\r 99\n"}, " 0{\"name\":\n 99\n"},
       {{"!\r 0", "{\"a\":", "!\r 50", "1", "!\r 99", "!\n", "}"}, "{\"a\":1}\n 99\n"},
       {{"!\r 0", "{}\n", "!\r 99\n", "b\n"}, "{}\n 99\nb\n"},
       {{"Look... ", "!no such thing\n", "failed\n"}, "Look... no such thing\nfailed\n"},
       {{"\r 0" + block, "\r 99\n"}, " 0" + block + "\n 99\n"},
-      {{block, "\r 1 %", "\r 2 %\n"}, block + " 1 %\n 2 %\n"},
   };
   for (const auto& [pieces, left] : cases) EXPECT_EQ(read(pieces), left);
 
