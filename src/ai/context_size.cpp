@@ -38,7 +38,11 @@ uint64_t length_for_model(const std::vector<Content>& content) {
 
 uint64_t counted_tokens(const AssistantMessage& reply) {
   if (reply_failed(reply)) return 0;
+  constexpr int64_t too_many = 1'000'000'000;  // for any window
   const Usage& usage = reply.usage;
+  if (std::max({usage.input, usage.output, usage.cache_read, usage.cache_write, usage.total_tokens}) >
+      too_many)
+    return 0;
   const int64_t sum = usage.input + usage.output + usage.cache_read + usage.cache_write;
   const int64_t total = usage.total_tokens > 0 ? usage.total_tokens : sum;
   return total > std::max<int64_t>(usage.output, 0) ? static_cast<uint64_t>(total) : 0;

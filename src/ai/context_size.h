@@ -20,8 +20,8 @@ constexpr uint64_t estimate_tokens(uint64_t length) {
   return (length + 3) / 4;
 }
 
-/// What the service counted up to the end of a reply; 0 when the reply failed, or when it didn't say or count
-/// more than the reply itself.
+/// What the service counted up to the end of a reply; 0 when the reply failed, or when it didn't say, counted
+/// no more than the reply itself or told what can't be.
 uint64_t counted_tokens(const AssistantMessage& reply);
 
 }  // namespace corvid

@@ -41,6 +41,9 @@ TEST(ContextSize, WhatAServiceHasCountedIsntEstimated) {
       {"all but the newest was", {said(1), reply(counted), said(6)}, 131},
       {"a failed reply", {said(1), reply(counted), said(6), reply(counted, StopReason::error)}, 141},
       {"a service that forgets the prompt", {said(1), reply({.output = 9, .total_tokens = 9})}, 210},
+      {"a service that counts nonsense",
+       {said(1), reply({.input = int64_t{1} << 62, .output = int64_t{1} << 62, .total_tokens = -1})},
+       210},
       {"a summary in place of what was counted", {said(5), reply(counted)}, 210},
   };
   for (const auto& [description, messages, tokens] : cases)
