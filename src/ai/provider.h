@@ -51,6 +51,7 @@ struct StreamOptions {
   /// conversation that has changed there, be it by a summary or another tool. It leaves such thoughts out if
   /// told to.
   bool leave_out_moved_thoughts = false;
+  bool has_less_room = false;  // for its answer than the length of the prompt tells
 };
 
 /// What the settings say about every request. What is absent stays as it was.

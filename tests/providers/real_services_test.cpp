@@ -91,6 +91,7 @@ struct Wanted {
   std::string_view api;
   std::string refusal;
   bool (*taken)(const std::string& body);
+  uint64_t window = 200'000;
 };
 
 // Each says once what it wants, and gets it from then on.
@@ -113,6 +114,9 @@ TEST_F(RealServices, GetWhatTheyAskForWhenTheyRefuse) {
        [](const std::string& body) { return !body.contains("eager_input_streaming"); }},
       {model_api::anthropic_messages, "Use \"thinking.type.adaptive\" and \"output_config.effort\"",
        [](const std::string& body) { return body.contains(R"("effort":"high")"); }},
+      {model_api::anthropic_messages,
+       "input length and `max_tokens` exceed context limit: 40000 + 64000 > 100000",
+       [](const std::string& body) { return body.contains(R"("max_tokens":47)"); }, 100'000},
   };
   // Some have sent a good status before they look at the request.
   const auto refuse = [](const std::string& reason, bool late) {
@@ -121,11 +125,12 @@ TEST_F(RealServices, GetWhatTheyAskForWhenTheyRefuse) {
     return Reply{.steps = {fmt::format("data: {}\n\n", write_json(error))}};
   };
   for (size_t i = 0; i < 2 * std::size(services); ++i) {
-    const auto& [api, refusal, taken] = services[i / 2];
+    const auto& [api, refusal, taken, window] = services[i / 2];
     const ModelServer server([&](const RecordedRequest& request) {
       return taken(request.body) ? tell({{Say{"fine"}}}, request) : refuse(refusal, /*late=*/i % 2 == 1);
     });
-    const Model model = model_at(api, server.url(""));
+    Model model = model_at(api, server.url(""));
+    model.context_window = window;
     const AssistantMessage call{
         .content = {ThinkingContent{"Hm", R"({"type":"reasoning","encrypted_content":"e"})"},
                     ToolCall{"1", "ls"}},

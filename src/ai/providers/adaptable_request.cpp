@@ -97,6 +97,12 @@ void lower_output_limit(Inquiry& inquiry, int64_t) {
   inquiry.options.max_tokens = std::min(limit, inquiry.options.max_tokens.value_or(limit));
 }
 
+// Or the limit was all that a full window seemed to leave: logs, for instance, take more tokens than we
+// think.
+void expect_less_room(Inquiry& inquiry, int64_t) {
+  inquiry.options.has_less_room = true;
+}
+
 // Whoever entered a model may not have said that it reads pictures, so those of people are sent. Services
 // refuse them in many ways, some as if they themselves had failed. But a prompt that is too long would also
 // pass without them, and the model never get one again.
@@ -124,6 +130,7 @@ constexpr Wish wishes[] = {
     {"", refuses_thoughts, disown_replies, /*by_model=*/false},
     {model_api::openai_completions, refuses_output_limit, leave_out_output_limit, /*by_model=*/false},
     {model_api::openai_responses, refuses_output_limit, leave_out_output_limit, /*by_model=*/false},
+    {model_api::anthropic_messages, refuses_output_limit, expect_less_room, /*by_model=*/false},
     {model_api::anthropic_messages, refuses_output_limit, lower_output_limit, /*by_model=*/false},
     {model_api::openai_completions, may_refuse_pictures, leave_out_pictures, /*by_model=*/true},
 };

@@ -59,8 +59,10 @@ struct OutputPlan {
 OutputPlan plan_output(const Model& model, const ProviderContext& context, const StreamOptions& options) {
   constexpr uint64_t least_answer = 1024;
   constexpr uint64_t least_budget = 1024;  // the service refuses lower ones
-  const uint64_t prompt_tokens = estimate_prompt_tokens(context);
-  const auto fit = [&](uint64_t limit) { return fit_output_limit(limit, model, prompt_tokens); };
+  const uint64_t room = fit_output_limit(UINT64_MAX, model, estimate_prompt_tokens(context));
+  const auto fit = [&](uint64_t limit) {
+    return std::max<uint64_t>(std::min(limit, options.has_less_room ? room / 2 : room), 1);
+  };
   OutputPlan plan{.max_tokens = fit(options.max_tokens.value_or(model.max_tokens))};
   // Such models think unless told otherwise.
   const bool adaptive = compat_of<AnthropicMessagesCompat>(model).force_adaptive_thinking.value_or(false);
