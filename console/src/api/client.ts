@@ -203,7 +203,13 @@ const isLarge = (body: unknown) => {
   return sent instanceof FormData || (sent ?? '').length > 1_000_000;
 };
 
+/** Bytes of an answer that comes long after its beginning on a slow line. */
+const longAnswer = 50_000;
+
 async function read(response: Response, exchange: Exchange): Promise<string> {
+  exchange.heardAt = Date.now();
+  // Read piece by piece, a compressed answer may cost its connection: browsers break that off at the last letter.
+  if (Number(response.headers.get('Content-Length')) < longAnswer) return response.text();
   const pieces = response.body?.pipeThrough(new TextDecoderStream()).getReader();
   let text = '';
   for (let piece = await pieces?.read(); piece && !piece.done; piece = await pieces?.read()) {
