@@ -66,6 +66,21 @@ export function putAside(text: string): void {
   box.dispatchEvent(new InputEvent('input', { bubbles: true }));
 }
 
+/** Written for the message box, and left before that was there. */
+let early = '';
+export function takeEarly(): void {
+  putAside(early);
+  early = '';
+}
+
+/** What was for another place doesn't run into the last word there. */
+function apart(text: string): string {
+  const box = messageBox();
+  const isInWord = box instanceof HTMLTextAreaElement && /\S$/.test(box.value.slice(0, box.selectionStart));
+  const words = trimmed(text);
+  return isInWord && /^\S/.test(words) ? ` ${words}` : words;
+}
+
 /** Gives a text to its place, as if somebody had pasted it there. False where that has no use for it. */
 function hand({ field, isMerelyTyped }: Keeper, place: HTMLElement): boolean {
   const take = takers.get(place);
@@ -106,7 +121,8 @@ export function focusWhenThere(find: Find): () => void {
     // The rest of the words goes where the first are, and into no file that was left for something else.
     if (own?.hasKeys) giveKeys(text || !before?.isConnected || before.matches('[data-text]') ? messageBox() : before);
     own?.close();
-    putAside(text);
+    if (find === messageBox && !messageBox()) early += text;
+    else putAside(apart(text));
     if (own?.pictures) messageBox()?.dispatchEvent(new ClipboardEvent('paste', { clipboardData: own.pictures }));
   };
   /** The Enter that ends a line would send it from the message box: whoever is in the middle of one ends it first. */
@@ -141,7 +157,7 @@ export function focusWhenThere(find: Find): () => void {
   const observer = new MutationObserver(look);
   let wait = setTimeout(finish, patience);
   giveUp = end;
-  for (const name of ['pointerdown', 'popstate']) addEventListener(name, end, { capture: true, signal });
+  for (const name of ['pointerdown', 'popstate', 'pagehide']) addEventListener(name, end, { capture: true, signal });
   const attributeFilter = ['disabled', 'inert', 'style', 'data-first', 'data-text', 'aria-busy'];
   observer.observe(document.body, { childList: true, subtree: true, attributes: true, attributeFilter });
   return finish;

@@ -24,8 +24,9 @@ export class Keeper {
     this.field.ariaLabel = t('moment');
     this.field.placeholder = ' '; // tells the styles whether it is empty
     this.field.onkeydown = (event) => this.press(event);
-    this.field.onbeforeinput = ({ inputType }) => {
-      if (inputType.startsWith('insertFrom')) this.isMerelyTyped = false;
+    this.field.onbeforeinput = ({ inputType, data }) => {
+      // Some keyboards have a clipboard, and put in several lines at once.
+      if (inputType.startsWith('insertFrom') || /\p{Cc}/u.test(data ?? '')) this.isMerelyTyped = false;
     };
     this.field.onpaste = ({ clipboardData }) => this.paste(clipboardData);
     this.field.addEventListener('compositionstart', () => (this.isComposing = true));
@@ -45,9 +46,10 @@ export class Keeper {
   get rest(): number {
     return this.isComposing ? pause : Math.max(this.usedAt + pause - performance.now(), 0);
   }
-  /** What comes next is for a spot in a text that isn't there yet: nobody could tell later which. */
+  /** What comes next is for a spot within this text, or in one that isn't there yet: nobody could tell later which. */
   get isAiming(): boolean {
-    return this.rest > 0 && /^(Home|End)$/.test(this.lastKey);
+    const { value, selectionEnd } = this.field;
+    return this.rest > 0 && (selectionEnd < value.length || /^(Arrow|Home|End|Page)/.test(this.lastKey));
   }
 
   private press(event: KeyboardEvent): void {
@@ -57,7 +59,7 @@ export class Keeper {
     this.lastKey = key;
     // Both take back the line that one is in, as in a shell.
     const isTakenBack = ctrlKey && /^[cu]$/.test(key) && at === selectionEnd;
-    if (isTakenBack) this.field.setRangeText('', value.slice(0, at).search(/.*$/), at);
+    if (isTakenBack) this.field.setRangeText('', value.slice(0, at).search(/.*$/), at + value.slice(at).search(/$/m));
     else if (ctrlKey ? key !== 'Control' : /^(Tab|Arrow|Home|End|Page|Delete)/.test(key)) this.isMerelyTyped = false;
     // A Tab would take the rest of a line elsewhere. What is held has opened what comes.
     if (isTakenBack || (value ? key === 'Tab' : repeat)) event.preventDefault();
