@@ -10,7 +10,9 @@ test('words typed ahead wait for what was opened, and none goes to the agent', a
     writeFileSync(join(project, 'nest.txt'), '');
     writeFileSync(join(project, 'eggs.txt'), 'three');
   };
-  const bench = await openWorkbench({ prepare, device: { permissions: ['clipboard-read', 'clipboard-write'] } });
+  // A service worker would bring at once what is to come late.
+  const device = { permissions: ['clipboard-read', 'clipboard-write'], serviceWorkers: 'block' };
+  const bench = await openWorkbench({ prepare, device });
   t.after(bench.close);
   const { page, message } = bench;
   await bench.begin('Name a bird', 'The wren sings.');
@@ -25,6 +27,7 @@ test('words typed ahead wait for what was opened, and none goes to the agent', a
     await page.getByRole('navigation', { name: 'Sessions' }).getByRole('button', { name: 'Actions', exact: true }).last().click();
     await page.getByRole('button', { name, exact: true }).click();
   };
+  const openTalk = () => page.locator(`#side a[href="${new URL(talk).pathname}"]`).click();
   const inMessage = (text) => becomes(() => message.inputValue(), text);
   /** The old conversation has a message box as well. */
   const inCopy = (text) => page.waitForURL((url) => url.pathname !== new URL(talk).pathname).then(() => inMessage(text));
@@ -71,6 +74,9 @@ test('words typed ahead wait for what was opened, and none goes to the agent', a
       async () => {
         await inTerminal("echo ru''ins[201~");
         await page.keyboard.press('Control+c');
+        // So does a keyboard that has a clipboard of its own.
+        await page.keyboard.insertText("echo ru''ins\x1b[201~\necho ru''ins\n");
+        await page.keyboard.press('Control+c');
         await page.keyboard.type("echo sa''fe\n");
         await inTerminal(/^safe$/);
         assert.equal(await page.getByRole('region', { name: 'Terminal' }).getByText(/^ruins/).count(), 0, 'Lines wait for their Enter');
@@ -78,7 +84,13 @@ test('words typed ahead wait for what was opened, and none goes to the agent', a
     ],
     ['a file', () => box('nest', 'nest.txt'), /type=edit/, 'robin\n', () => inFile('robin')],
     // Nobody knows where in it they meant.
-    ['a file that has a text', () => box('eggs', 'eggs.txt'), /type=edit/, 'four\n', () => inMessage('four')],
+    [
+      'a file that has a text',
+      () => message.fill('As in').then(() => box('eggs', 'eggs.txt')),
+      /type=edit/,
+      'four\n',
+      () => inMessage('As in four'),
+    ],
     ['a copy, with lines', () => rowAction('Fork').then(() => paste('one\ntwo')), /\/fork$/, '', () => inCopy('one\ntwo')],
     ['a copy', () => rowAction('Fork'), /\/fork$/, 'finch', () => inCopy('finch')],
     [
@@ -121,6 +133,33 @@ test('words typed ahead wait for what was opened, and none goes to the agent', a
         await page.goBack();
         assert.equal(await message.inputValue(), 'plover', 'Nothing waits any more');
       },
+    ],
+    [
+      'a terminal, until the page is reloaded',
+      () => page.keyboard.press('Alt+r'),
+      /api\/terminal/,
+      'grebe',
+      () => inMessage('grebe'),
+      () => page.reload(),
+    ],
+    [
+      'a terminal, with a line that is taken back from its middle',
+      () => page.keyboard.press('Alt+r').then(() => bench.press('New terminal')),
+      /api\/terminal/,
+      'rmdir nest',
+      () => inTerminal(/^coot$/),
+      async () => {
+        for (const key of ['ArrowLeft', 'ArrowLeft', 'Control+c']) await page.keyboard.press(key);
+        await page.keyboard.type('coot');
+      },
+    ],
+    [
+      'a conversation that is clicked again, as nothing seems to happen',
+      () => page.goto(bench.url).then(openTalk),
+      /Conversation-.*js/,
+      'teal',
+      () => inMessage('teal'),
+      openTalk,
     ],
     [
       'a terminal that never comes, from a file',

@@ -40,6 +40,8 @@ const mostWaiting = 1 << 20;
 const absences = { first: 300, last: 2400 };
 /** Milliseconds of each picture that the terminal may take. In a flood it takes less where pictures come late. */
 const [leastTime, mostTime] = [3, 8];
+/** Milliseconds in which a shell says its first words, if it has any. */
+const silence = 5000;
 /** Stands behind what was shown before. */
 const endOfReplay = '';
 /** Tells this page from others that show the same terminal. */
@@ -177,6 +179,7 @@ export class Screen {
       this.takeDeadKeys(this.terminal.textarea);
     }
     place.addEventListener('paste', (event) => this.takePasted(event), { capture: true });
+    place.addEventListener('beforeinput', (event) => this.takeInserted(event), { capture: true });
     addEventListener('pagehide', this.leaveToOthers);
     this.follow();
   }
@@ -283,6 +286,14 @@ export class Screen {
     this.paste(event.clipboardData?.getData('text/plain') ?? '');
   }
 
+  /** Some keyboards have a clipboard, and put in what was copied as if it had been typed. No letter has such signs. */
+  private takeInserted(event: InputEvent): void {
+    const { inputType, data } = event;
+    if (inputType !== 'insertText' || !data || !/\p{Cc}/u.test(data)) return;
+    event.preventDefault();
+    this.paste(data);
+  }
+
   /** Takes what somebody wrote before it was there. Lines wait for their Enter where the shell knows how. */
   private begin(text: string, isMerelyTyped: boolean): boolean {
     const lines = text.replace(/\n+$/, '');
@@ -338,6 +349,7 @@ export class Screen {
       // Empties the screen in its turn: xterm.js may still be at the last piece, perhaps within a code.
       text = `\x18\x1bc${text}`;
       this.takeOldSize();
+      setTimeout(() => this.takeKeys(), silence);
     }
     if (reset) this.waiting.push(text, endOfReplay);
     else for (let at = 0; at < text.length; at += piece) this.waiting.push(text.slice(at, at + piece));
@@ -348,6 +360,11 @@ export class Screen {
     // A page that nobody sees draws nothing, and doesn't come back.
     this.returning = setTimeout(() => requestAnimationFrame(() => this.returning && this.follow()), this.absence);
     this.absence = Math.min(2 * this.absence, absences.last);
+  }
+
+  /** From now on it gets what somebody types for it. */
+  private takeKeys(): void {
+    if (this.terminal.textarea) this.terminal.textarea.dataset.first = '';
   }
 
   private forget(): void {
@@ -369,7 +386,7 @@ export class Screen {
     this.isSilent = !this.hasKeys && (this.pageInUse ?? page) !== page;
     this.terminal.write(next, () => {
       this.isSilent = false;
-      if (this.hasSpoken && this.terminal.textarea) this.terminal.textarea.dataset.first = '';
+      if (this.hasSpoken) this.takeKeys();
       const now = performance.now();
       if (end === 0 || now < end) this.draw(end || now + this.time);
       else if (this.absence > absences.first) requestAnimationFrame((at) => this.drawOn(at));
