@@ -27,7 +27,7 @@ test('words typed ahead wait for what was opened, and none goes to the agent', a
     await page.getByRole('navigation', { name: 'Sessions' }).getByRole('button', { name: 'Actions', exact: true }).last().click();
     await page.getByRole('button', { name, exact: true }).click();
   };
-  const openTalk = () => page.locator(`#side a[href="${new URL(talk).pathname}"]`).click();
+  const talkRow = page.locator(`#side a[href="${new URL(talk).pathname}"]`);
   const inMessage = (text) => becomes(() => message.inputValue(), text);
   /** The old conversation has a message box as well. */
   const inCopy = (text) => page.waitForURL((url) => url.pathname !== new URL(talk).pathname).then(() => inMessage(text));
@@ -73,9 +73,9 @@ test('words typed ahead wait for what was opened, and none goes to the agent', a
       '',
       async () => {
         await inTerminal("echo ru''ins[201~");
-        await page.keyboard.press('Control+c');
         // So does a keyboard that has a clipboard of its own.
-        await page.keyboard.insertText("echo ru''ins\x1b[201~\necho ru''ins\n");
+        await page.keyboard.insertText("echo gu''ll\x1b[201~\necho ru''ins\n");
+        await inTerminal("echo gu''ll[201~");
         await page.keyboard.press('Control+c');
         await page.keyboard.type("echo sa''fe\n");
         await inTerminal(/^safe$/);
@@ -104,6 +104,19 @@ test('words typed ahead wait for what was opened, and none goes to the agent', a
       /api\/sessions\/[^/]+$/,
       'stork',
       () => inMessage('stork'),
+    ],
+    [
+      'a conversation, as one goes on in the list',
+      async () => {
+        await page.locator('#side a[href*="/sessions/"]:not([aria-current])').first().click();
+        await page.locator('#message').waitFor();
+        await talkRow.focus();
+        // Its message box has the keyboard by now.
+        for (const key of ['Enter', 'ArrowUp', 'Enter']) await page.keyboard.press(key);
+      },
+      null,
+      'snipe',
+      () => inMessage('snipe'),
     ],
     ['the box', () => page.keyboard.press('Control+k').then(() => page.keyboard.press('Escape')), null, 'swift', () => inMessage('swift')],
     ['a model', () => bench.chooseModel('b-model'), /api\/agent/, 'egret', () => inMessage('egret')],
@@ -155,11 +168,11 @@ test('words typed ahead wait for what was opened, and none goes to the agent', a
     ],
     [
       'a conversation that is clicked again, as nothing seems to happen',
-      () => page.goto(bench.url).then(openTalk),
+      () => page.goto(bench.url).then(() => talkRow.click()),
       /Conversation-.*js/,
       'teal',
       () => inMessage('teal'),
-      openTalk,
+      () => talkRow.click(),
     ],
     [
       'a terminal that never comes, from a file',
