@@ -14,6 +14,9 @@
 namespace corvid {
 namespace {
 
+/// For one search. A link in somebody's project may lead through the whole machine.
+constexpr size_t most_folders = 5000;
+
 struct Entry {
   std::string name;
   ResourceFile file;
@@ -111,7 +114,7 @@ class Search {
 
  private:
   bool enter(const ResourceFile& folder) {
-    return !cancel_.cancelled() && entered_.insert(folder.place).second;
+    return !cancel_.cancelled() && entered_.size() < most_folders && entered_.insert(folder.place).second;
   }
 
   /// An extension of several files names those to start from, or has an index.

@@ -27,8 +27,8 @@ struct ResourceFile {
 };
 
 // These give files in an order that depends on names alone. No folder is entered twice, wherever
-// links lead; what can't be read is left out, and so are disks that don't answer. A search that is cancelled
-// gives what it has found.
+// links lead; what can't be read is left out, and so are disks that don't answer. A search that is cancelled,
+// or has entered thousands of folders, gives what it has found.
 
 /// The skills in a folder, without those that its ignore files name.
 std::vector<ResourceFile> find_skill_files(const std::string& folder, PlainSkills plain = PlainSkills::at_top,
