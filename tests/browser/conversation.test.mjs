@@ -148,6 +148,32 @@ test('a session whose folder is gone goes on in another one', async (t) => {
   assert.deepEqual(bench.faults, []);
 });
 
+test('a conversation that was opened while its disk was silent is followed when that answers again', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, see, say } = bench;
+  await bench.begin('Hello', 'Good morning.');
+  const silence = { status: 504, json: { error: "The disk doesn't answer" } };
+  await page.route('**/api/agent/*', (route) => route.fulfill(silence));
+  let isSilent = true;
+  await page.routeWebSocket('**/api/stream*', (socket) => {
+    const server = socket.connectToServer();
+    socket.onMessage((text) => {
+      const { op, id, channel } = JSON.parse(text);
+      if (isSilent && op === 'sub' && channel.startsWith('agent:'))
+        socket.send(JSON.stringify({ op: 'sub_err', id, channel, message: silence.json.error }));
+      else server.send(text);
+    });
+  });
+  await page.reload();
+  await see("The disk doesn't answer.");
+  await page.unroute('**/api/agent/*');
+  isSilent = false;
+  await say('Are you there?', 'I am.');
+  await becomes(() => page.getByRole('alert').count(), 0);
+  assert.deepEqual(bench.faults, []);
+});
+
 test('markup in a name, a prompt, an answer or a file appears as it was written', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);

@@ -24,6 +24,7 @@ const refusals: Record<string, Text> = {
     '一次最多上传 100 MB。',
     '一次最多上傳 100 MB。',
   ],
+  "The disk doesn't answer": ["The disk doesn't answer.", '磁盘没有响应。', '磁碟沒有回應。'],
   'Access denied': ["corvid may not open this.", 'corvid 无权打开此项。', 'corvid 無權開啟此項目。'],
   'Not a git repository': ['This folder is in no git repository.', '此文件夹不在 Git 仓库中。', '此資料夾不在 Git 儲存庫中。'],
   'Not a valid branch name': ["This can't be a branch's name: {0}", '分支名称无效：{0}', '分支名稱無效：{0}'],

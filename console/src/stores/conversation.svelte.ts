@@ -70,6 +70,10 @@ export class Conversation {
 
   /** Settled when there is something to read. */
   private readonly opened: Promise<void>;
+  /** Until the agent is awake, or doesn't answer. */
+  private waking: Promise<void> | null;
+  /** The stream tells nothing of it. */
+  private isDeaf = false;
 
   /** The newest message came from another tab. */
   private isFromElsewhere = false;
@@ -111,7 +115,10 @@ export class Conversation {
       await this.readNewest(false, Math.max(bookmarks.get(id)?.count ?? 0, 10));
       this.outbox.catchUp();
     });
-    void this.opened.then(() => this.join()).then(() => this.read());
+    this.waking = this.opened
+      .then(() => this.join())
+      .then(() => this.read())
+      .finally(() => (this.waking = null));
   }
 
   get isRunning(): boolean {
@@ -135,6 +142,7 @@ export class Conversation {
   /** Settled when nothing that happens from now on is missed, or when the stream keeps us waiting. */
   private join(): Promise<void> {
     if (this.hasLeft) return Promise.resolve();
+    this.isDeaf = false;
     return new Promise((resolve) => {
       let isLate = false;
       const patience = setTimeout(() => {
@@ -158,6 +166,7 @@ export class Conversation {
         refused: (message) => {
           resolve();
           this.running ??= this.isRunning;
+          this.isDeaf = true;
           this.error = message;
         },
       });
@@ -211,11 +220,8 @@ export class Conversation {
 
   /** Another program may have worked here meanwhile, which nobody tells. */
   private async lookAgain(): Promise<void> {
+    await this.wake();
     if (this.isRunning) return;
-    if (this.needsOtherBackend) {
-      await this.findBackend();
-      if (!this.needsOtherBackend) await this.beginAnew();
-    }
     const { entryIds } = await api.context(this.id, { leafId: this.place, tail: 1 });
     if (entryIds.at(-1) !== this.transcript.last?.end) await this.readPage(false);
   }
@@ -266,6 +272,18 @@ export class Conversation {
       (backend) => backend === 'rpc',
       () => false,
     );
+  }
+
+  /** Its disk may have been silent when somebody came. */
+  private async wake(): Promise<void> {
+    if (this.agent && !this.isDeaf) return;
+    this.waking ??= this.command('get_state')
+      .then(
+        () => this.beginAnew(),
+        () => this.findBackend(),
+      )
+      .finally(() => (this.waking = null));
+    await this.waking;
   }
 
   async useOwnBackend(): Promise<void> {
@@ -553,7 +571,9 @@ export class Conversation {
     this.error = '';
     this.wanted = null;
     const forked = () => (this.hasNewBranches = true);
-    return this.outbox.send(prompt, { known: this.transcript.entries, forked, ...way });
+    const sent = this.outbox.send(prompt, { known: this.transcript.entries, forked, ...way });
+    void sent.then(() => this.wake(), () => {});
+    return sent;
   }
 
   /** Wakes the agent anew, with the tools, skills and settings that there are now. */
