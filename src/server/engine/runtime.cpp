@@ -6,6 +6,7 @@
 #include "base/guarded.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "os/environment.h"
 #include "os/file.h"
 #include "os/path.h"
 #include "os/process.h"
@@ -112,6 +113,21 @@ void put_on_path(const std::string& folder) {
   setenv("PATH", join(folders, ":").c_str(), /*replace=*/1);
 }
 
+/// What a program says in the home folder, where no project's files decide.
+std::string ask_at_home(ProcessCommand command) {
+  command.directory = home_dir().value_or("/");
+  const auto answer =
+      run_process(command, {.timeout = std::chrono::seconds(5), .output = 4096}, CancelToken::none());
+  return answer && answer->exit_code == 0 ? std::string(trim(answer->output)) : "";
+}
+
+/// The engine that a version manager starts there. Its node tells what it was given to run, and ends.
+std::string find_engine_at_home() {
+  Environment environment = current_environment();
+  environment["NODE_OPTIONS"] = "--import=data:text/javascript,console.log(process.argv[1]);process.exit()";
+  return ask_at_home({.program = "nimbo", .arguments = {"--version"}, .environment = std::move(environment)});
+}
+
 }  // namespace
 
 void discover_nimbo_runtime() {
@@ -133,18 +149,21 @@ void discover_nimbo_runtime() {
 }
 
 std::string engine_search_path() {
-  static Guarded<std::string> known;
-  std::string node = known.with([](const std::string& path) { return path; });
-  if (node.empty()) {
-    const auto answer = run_process(
-        {.program = "node", .arguments = {"-p", "process.execPath"}, .directory = home_dir().value_or("/")},
-        {.timeout = std::chrono::seconds(5), .output = 4096}, CancelToken::none());
-    if (answer && answer->exit_code == 0) node = trim(answer->output);
-    known.with([&](std::string& path) { path = node; });
-  }
   const auto first = find_in_path("node");
-  const bool folder_decides = !node.empty() && first && canonical_path(*first).value_or("") != node;
-  return folder_decides ? parent_path(node) + ':' + search_path() : search_path();
+  if (!first) return search_path();
+  static Guarded<std::map<std::string, std::string>> known;  // the real ones, by what stands on PATH
+  std::string node = known.with([&](auto& nodes) { return nodes[*first]; });
+  if (!is_file(node)) {
+    node = ask_at_home({.program = "node", .arguments = {"-p", "process.execPath"}});
+    known.with([&](auto& nodes) { nodes[*first] = node; });
+  }
+  const bool folder_decides = !node.empty() && canonical_path(*first).value_or("") != node;
+  if (!folder_decides) return search_path();
+  std::string folders = parent_path(node) + ':';
+  const auto engine = find_in_path("nimbo", folders + search_path());
+  if (engine && parent_path(*engine) == parent_path(*first))
+    folders += parent_path(find_engine_at_home()) + ':';
+  return absolute_folders(folders + search_path());  // it may have said anything
 }
 
 NimboCommand resolve_nimbo_command() {

@@ -23,7 +23,8 @@ void discover_nimbo_runtime();
 NimboCommand resolve_nimbo_command();
 
 /// PATH for an engine in a folder that nobody trusts. Version managers put a program of theirs in the place
-/// of node, which asks the folder's files what to run: the node that the person has at home comes before it.
+/// of node and the engine, which asks the folder's files what to run: those that the person has at home come
+/// before it.
 std::string engine_search_path();
 
 /// What runs the sign-ins of the engine's own package; nothing when there is no node, or no such package.

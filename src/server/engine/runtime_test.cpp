@@ -64,6 +64,17 @@ TEST_F(Runtime, IsTakenFromWhatTheUserNamedFirst) {
   EXPECT_EQ(command(), "nimbo");
 }
 
+TEST_F(Runtime, IsThatOfTheHomeFolderWhereVersionManagersAskProjects) {
+  for (const std::string name : {"node", "nimbo"}) {
+    const std::string real = folder_ / "tools" + "/" + name + "/" + name;
+    ASSERT_TRUE(write_file(real, "", 0755));
+    const std::string asks = fmt::format("#!/bin/sh\n[ \"$PWD\" = \"$HOME\" ] && echo '{}'\n", real);
+    ASSERT_TRUE(write_file(folder_ / "asks" + "/" + name, asks, 0755));
+  }
+  setenv("PATH", (folder_ / "asks").c_str(), 1);
+  EXPECT_EQ(engine_search_path(), fmt::format("{0}/tools/node:{0}/tools/nimbo:{0}/asks", folder_.path()));
+}
+
 TEST_F(Runtime, IsToldToChildrenUnlessTheUserSaysOtherwise) {
   setenv("CORVID_NIMBO_RUNTIME", (folder_ / "runtime").c_str(), 1);
   setenv("CORVID_NIMBO_CLI", "nimbo", 1);
