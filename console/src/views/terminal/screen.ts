@@ -166,7 +166,7 @@ export class Screen {
       if (!/[^\0-\x7f]/.test(data)) this.send(data);
     });
     // A phone may have used it meanwhile. What programs are answered comes without any of these.
-    for (const name of ['keydown', 'input', 'paste', 'pointerdown', 'touchmove', 'wheel'])
+    for (const name of ['keydown', 'input', 'pointerdown', 'touchmove', 'wheel'])
       place.addEventListener(name, () => this.use(), { capture: true, passive: true });
     this.terminal.onTitleChange(handlers.title);
     this.terminal.textarea?.addEventListener('focus', () => {
