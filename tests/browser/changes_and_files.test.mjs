@@ -302,7 +302,8 @@ test('changes count what is new and nothing else, and show what a moved folder h
 
   await changes.getByRole('button', { name: 'Go on' }).click();
   await changes.getByRole('button', { name: 'station.ts' }).click();
-  await changes.locator('.cm-changedLine').getByText('appended').waitFor();
+  await changes.locator('.cm-changedLine').getByText('appended').click();
+  await page.keyboard.press('Alt+u'); // What was committed stays so.
   assert.equal(await changes.locator('.cm-changedLine').count(), 1);
   assert.deepEqual(await changes.locator('.cm-deletedChunk').allTextContents(), ['']);
   assert.deepEqual(bench.faults, []);

@@ -313,7 +313,7 @@ export class CodeEditor {
 
   /** Makes the change at the cursor undone. It is an edit like any other. */
   putBack(): void {
-    rejectChunk(this.view);
+    if (this.canChange && this.original !== null) rejectChunk(this.view);
   }
 
   focus(): void {
