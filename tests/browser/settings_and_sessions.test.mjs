@@ -64,7 +64,7 @@ test('settings show what is stored, and keep what is typed beside them', async (
   await becomes(() => page.getByLabel('Name', { exact: true }).inputValue(), 'scripted');
   await press('Find models');
   await press('Test and use');
-  await see('A server named scripted already exists.');
+  await see('The name scripted is taken.');
   assert.equal(servers().scripted.apiKey, 'a-key');
   await page.getByLabel('Name', { exact: true }).fill('second');
   await press('Test and use');
