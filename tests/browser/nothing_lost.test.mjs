@@ -447,6 +447,43 @@ test('a line that falls silent is noticed, and the answer goes on over a new one
   assert.deepEqual(bench.faults, []);
 });
 
+test('a growing reply goes on, also when the line breaks again before all of it has come', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask, see } = bench;
+  const lines = [];
+  await page.routeWebSocket(/stream/, (socket) => {
+    const server = socket.connectToServer();
+    const line = { socket, follows: false, asksAnew: false };
+    const isSecond = lines.push(line) === 2;
+    socket.onMessage((message) => {
+      line.asksAnew ||= isSecond && message.includes('"unsub"');
+      if (!line.asksAnew) server.send(message);
+    });
+    server.onMessage((message) => {
+      socket.send(message);
+      line.follows ||= /"sub_ok".*"agent:/.test(message);
+      if (line.asksAnew && message.includes('message_growth')) void socket.close();
+    });
+  });
+  const waits = ['followed', 'broken', 'asked', 'again', 'seen'];
+  await ask('/script', { parts: [{ say: 'It begins' }, ...waits.flatMap((wait) => [{ wait }, { more: ` ${wait}` }])] });
+  await bench.begin('Tell me');
+  await see('It begins');
+  await ask('/open/followed');
+  await see('It begins followed');
+  await lines[0].socket.close();
+  await becomes(() => lines[1]?.follows, true);
+  await ask('/open/broken');
+  await becomes(() => lines[1].asksAnew, true);
+  await ask('/open/asked');
+  await becomes(() => lines[2]?.follows, true);
+  await ask('/open/again');
+  await see('It begins followed broken asked again');
+  await ask('/open/seen');
+  assert.deepEqual(bench.faults, []);
+});
+
 test('every tab shows the branch that the next message follows', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);

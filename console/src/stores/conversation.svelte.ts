@@ -159,8 +159,9 @@ export class Conversation {
           isLate = false;
         },
         resync: () => {
-          // After a restart, what comes may belong to another reply.
+          // After a restart, what comes may belong to another reply. What was asked for may never come.
           this.reply.begin(null);
+          this.isTorn = false;
           void this.read(true);
         },
         refused: (message) => {
@@ -510,9 +511,11 @@ export class Conversation {
       this.frame ??= requestAnimationFrame(() => this.showGrowing());
     } else if (!this.isTorn) {
       this.isTorn = true;
-      // Whoever begins to follow is told all that there is.
+      // Whoever begins to follow is told all that there is, except which run it is.
       this.leave();
-      void this.join();
+      void this.join()
+        .then(() => this.readState())
+        .catch(() => {});
     }
   }
 
