@@ -407,6 +407,8 @@ export class Conversation {
         // It may have begun from somewhere else while nobody looked. Who has come for an entry sees that.
         if (event.isStreaming && !this.running && this.place !== null && this.wanted === null) this.follow(false);
         this.setRunning(event.isStreaming);
+        // A stop has to say which run it means, and only the agent's state tells that now.
+        if (event.isStreaming) void this.readState().catch(() => {});
         break;
       case 'resync':
         // What somebody has chosen is no message.
@@ -511,11 +513,9 @@ export class Conversation {
       this.frame ??= requestAnimationFrame(() => this.showGrowing());
     } else if (!this.isTorn) {
       this.isTorn = true;
-      // Whoever begins to follow is told all that there is, except which run it is.
+      // Whoever begins to follow is told all that there is.
       this.leave();
-      void this.join()
-        .then(() => this.readState())
-        .catch(() => {});
+      void this.join();
     }
   }
 
