@@ -447,6 +447,28 @@ test('a line that falls silent is noticed, and the answer goes on over a new one
   assert.deepEqual(bench.faults, []);
 });
 
+test('a picture goes out again when nothing of it gets through', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, answer, see, say } = bench;
+  await page.clock.install();
+  await bench.begin('Hello', 'Good morning.');
+  let isStuck = false;
+  await page.route('**/api/agent/*', (route) => {
+    if (isStuck || !isCommand(route.request(), 'prompt')) return route.fallback();
+    isStuck = true; // without an answer
+  });
+  const file = { name: 'large.png', mimeType: 'image/png', buffer: Buffer.alloc(1_000_000) };
+  await page.locator('input[type=file]').setInputFiles(file);
+  await page.getByRole('button', { name: 'Remove' }).waitFor();
+  await answer('It is black.');
+  await say('What is this?');
+  await becomes(() => isStuck, true);
+  await page.clock.runFor(70_000);
+  await see('It is black.');
+  assert.deepEqual(bench.faults, []);
+});
+
 test('a growing reply goes on, also when the line breaks again before all of it has come', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);

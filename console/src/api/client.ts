@@ -49,6 +49,7 @@ import type {
   TreeNode,
   Worktree,
 } from './types';
+import { upload, type Payload } from './upload';
 
 const ownTexts = {
   refusedBefore: [
@@ -153,11 +154,20 @@ const lose = (signal?: AbortSignal | null) => (error: unknown) => {
   throw new Unanswered(t('unreachable'));
 };
 
+const encoded = (body: unknown) => (body instanceof FormData ? body : JSON.stringify(body)) as Payload;
+
+/** It takes long on a slow line, and what stands before the server may never let it through. */
+function isLarge(body: Payload): boolean {
+  const parts = body instanceof FormData ? [...body.values()] : [body ?? ''];
+  return parts.reduce((size, part) => size + (part instanceof File ? part.size : part.length), 0) > 1_000_000;
+}
+
 /** The server has answered this page before. What stands open here stays when it wants the password again. */
 let wasLetIn = false;
 
 async function reached(path: string, options: RequestInit): Promise<Response> {
-  const response = await fetch(path, options).catch(lose(options.signal));
+  const send = isLarge(options.body as Payload) ? upload : fetch;
+  const response = await send(path, options).catch(lose(options.signal));
   const isLocked = response.status === 401 && location.pathname !== '/login';
   if (isLocked && !wasLetIn) {
     location.assign('/login?next=' + encodeURIComponent(location.pathname + location.search + location.hash));
@@ -195,14 +205,6 @@ export async function renewConnections(patience: number): Promise<void> {
   if (Date.now() - begun >= patience) giveUp(begun);
 }
 
-const encoded = (body: unknown) => (body instanceof FormData ? body : JSON.stringify(body));
-
-/** It takes long on a slow line, and what stands before the server may never let it through. */
-const isLarge = (body: unknown) => {
-  const sent = encoded(body) as FormData | string | undefined;
-  return sent instanceof FormData || (sent ?? '').length > 1_000_000;
-};
-
 /** Bytes of an answer that comes long after its beginning on a slow line. */
 const longAnswer = 50_000;
 
@@ -225,8 +227,8 @@ interface Options {
 }
 
 async function requestOnce<T>(method: string, path: string, body?: unknown, options: Options = {}): Promise<T> {
-  // How much of a large one has gone out isn't known: it may be alive.
-  const canBeGivenUp = !isLarge(body);
+  // A large one may leave no room for anything else and be alive. `upload` looks after it.
+  const canBeGivenUp = !isLarge(encoded(body));
   for (;;) {
     const exchange = { stop: new AbortController(), heardAt: Date.now() };
     if (canBeGivenUp) underWay.add(exchange);
@@ -331,7 +333,7 @@ async function change<T>(method: string, path: string, body: unknown): Promise<T
     }
     await pause(tries > 1 ? 1000 : 0);
     await isBack();
-    if (tries === 5 && isLarge(body)) throw new TooLarge(t(ownTexts.unknown));
+    if (tries === 5 && isLarge(encoded(body))) throw new TooLarge(t(ownTexts.unknown));
     if (Math.max(upSince, Date.now() - memory) > begun) throw new Unanswered(t(ownTexts.unknown));
   }
 }
