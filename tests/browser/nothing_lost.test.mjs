@@ -245,6 +245,35 @@ test('what waited when the server died comes back, also to who looked elsewhere'
   assert.deepEqual(bench.faults, []);
 });
 
+test('of two messages in the same words, the one that died with the server comes back', async (t) => {
+  const bench = await openWorkbench();
+  t.after(bench.close);
+  const { page, ask, see, say, answer, message } = bench;
+  let isDeaf = false;
+  await page.routeWebSocket(/stream/, (socket) => {
+    const server = socket.connectToServer();
+    server.onMessage((event) => isDeaf || socket.send(event));
+  });
+  await ask('/script', { parts: [{ say: 'This takes long. '.repeat(9) }, { silence: true }] });
+  await bench.begin('How long is it?');
+  await see('This takes long.');
+  isDeaf = true; // the server dies before the page hears that the message waits
+  const taken = page.waitForResponse((response) => isCommand(response.request(), 'prompt'));
+  await say('Go on');
+  await (await taken).finished();
+  await bench.stop('SIGKILL');
+  isDeaf = false;
+  await say('Go on');
+  await answer('I do.');
+  const letGo = await hold(page, '**/context?*tail=50*'); // so the second one arrives before the page looks
+  await bench.restart();
+  await see('I do.');
+  await letGo();
+  await becomes(() => message.inputValue(), 'Go on');
+  await becomes(() => page.getByRole('log').getByText('Go on').count(), 1);
+  assert.deepEqual(bench.faults, []);
+});
+
 test('a message goes where it was written, wherever somebody looks when its turn comes', async (t) => {
   const bench = await openWorkbench();
   t.after(bench.close);

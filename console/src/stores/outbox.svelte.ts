@@ -102,6 +102,8 @@ export class Outbox extends Draft {
   private waiting = $state.raw<readonly Sent[]>([]);
   private left: Left;
   private line: Promise<unknown> = Promise.resolve();
+  /** Settled when it is known what a server that died has forgotten. */
+  private checked: Promise<unknown> = Promise.resolve();
   /** The newest one in it, until it has arrived. */
   last: Sent | null = null;
 
@@ -206,6 +208,8 @@ export class Outbox extends Draft {
     const isSame = (text: string) => isFrom(text, sent);
     const before = textsOf(this.queue).filter(isSame).length;
     for (;;) {
+      // Once this one has arrived, it would pass for an earlier one in the same words.
+      await this.findForgotten([...this.sending, ...this.waiting].filter((other) => sent.twins.includes(other)));
       let failure: unknown;
       try {
         return await api.command<Answer>(this.session, { type, ...members });
@@ -247,11 +251,16 @@ export class Outbox extends Draft {
   catchUp(): void {
     const taken = [...this.sending, ...this.waiting].filter((sent) => sent.takenAt && !this.isQueued(sent));
     for (const sent of taken) this.end(sent);
-    if (taken.length > 0) void this.findForgotten(taken);
+    void this.findForgotten(taken);
   }
 
   /** A server that has started anew since has only what was written down. The rest comes back. */
-  private async findForgotten(taken: readonly Sent[]): Promise<void> {
+  private findForgotten(taken: readonly Sent[]): Promise<unknown> {
+    if (taken.length > 0) this.checked = this.checked.then(() => this.bringBack(taken)).catch(() => {});
+    return this.checked;
+  }
+
+  private async bringBack(taken: readonly Sent[]): Promise<void> {
     const { uptimeMs } = await insist(api.isThere);
     const startedAt = Date.now() - uptimeMs;
     for (const sent of taken)
