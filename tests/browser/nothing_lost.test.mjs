@@ -514,7 +514,7 @@ test('a growing reply goes on, also when the line breaks again before all of it 
     server.onMessage((message) => {
       socket.send(message);
       line.follows ||= /"sub_ok".*"agent:/.test(message);
-      if (line.asksAnew && message.includes('message_growth')) void socket.close();
+      if (line.asksAnew && message.includes('"data":[')) void socket.close();
     });
   });
   const waits = ['followed', 'broken', 'asked', 'again', 'seen'];

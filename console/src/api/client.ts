@@ -228,12 +228,13 @@ interface Options {
 
 async function requestOnce<T>(method: string, path: string, body?: unknown, options: Options = {}): Promise<T> {
   // A large one may leave no room for anything else and be alive. `upload` looks after it.
-  const canBeGivenUp = !isLarge(encoded(body));
+  const payload = encoded(body);
+  const canBeGivenUp = !isLarge(payload);
   for (;;) {
     const exchange = { stop: new AbortController(), heardAt: Date.now() };
     if (canBeGivenUp) underWay.add(exchange);
     try {
-      return await converse<T>(method, path, body, options, exchange);
+      return await converse<T>(method, path, payload, options, exchange);
     } catch (error) {
       if (!exchange.stop.signal.aborted || options.signal?.aborted) throw error;
     } finally {
@@ -245,7 +246,7 @@ async function requestOnce<T>(method: string, path: string, body?: unknown, opti
 async function converse<T>(
   method: string,
   path: string,
-  body: unknown,
+  body: Payload,
   { signal: wish, name }: Options,
   exchange: Exchange,
 ): Promise<T> {
@@ -259,7 +260,7 @@ async function converse<T>(
       ...(name && upSince && { 'Server-Uptime': String(Date.now() - upSince) }),
       ...(body !== undefined && !(body instanceof FormData) && { 'Content-Type': 'application/json' }),
     },
-    body: encoded(body),
+    body,
   });
   const text = await read(response, exchange).catch(lose(signal));
   const answer = parsed(text);

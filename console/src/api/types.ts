@@ -102,8 +102,6 @@ export type AgentEvent =
   | { type: 'agent_end' }
   | { type: 'message_start'; message: Message }
   | { type: 'message_update'; message: Message | null; assistantMessageEvent: { type: string } }
-  /** In place of an update, for whoever has the message before it. */
-  | { type: 'message_growth'; changes: Change[] }
   | { type: 'message_end'; message: Message; transcriptNotices?: TranscriptNotice[] }
   | { type: 'user_message_entry'; entryId: string; message: Message }
   | { type: 'tool_execution_start'; toolCallId: string; toolName: string; args: Record<string, unknown> }

@@ -2,7 +2,7 @@
 import { api, ApiError, insist, words } from '../api/client';
 import { Newest } from '../api/newest';
 import { stream } from '../api/stream';
-import type { AgentEvent, AgentState, McpStanding, Message, Question, SessionContext } from '../api/types';
+import type { AgentEvent, AgentState, Change, McpStanding, Message, Question, SessionContext } from '../api/types';
 import { whenBack } from '../back';
 import { Branches, endOf, type Place } from './branches.svelte';
 import { nothing, type Draft, type Prompt } from './draft.svelte';
@@ -149,7 +149,7 @@ export class Conversation {
         isLate = true;
         resolve();
       }, 5000);
-      this.leave = stream.subscribe<AgentEvent>('agent:' + this.id, {
+      this.leave = stream.subscribe<AgentEvent | readonly Change[]>('agent:' + this.id, {
         event: (event) => {
           clearTimeout(patience);
           resolve();
@@ -383,9 +383,10 @@ export class Conversation {
     this.transcript.settle();
   }
 
-  private take(event: AgentEvent): void {
-    if (event.type === 'message_growth') {
-      this.grow(this.reply.grow(event.changes));
+  /** What a growing reply has new comes alone, in place of an update. */
+  private take(event: AgentEvent | readonly Change[]): void {
+    if (event instanceof Array) {
+      this.grow(this.reply.grow(event));
       return;
     }
     if (event.type === 'message_start' || event.type === 'message_update' || event.type === 'message_end') {

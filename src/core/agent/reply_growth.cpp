@@ -105,7 +105,7 @@ bool ReplyGrowth::Reply::continues(const Reply& before) const {
          (!message || message->content.size() >= before.message->content.size());
 }
 
-std::optional<Json> ReplyGrowth::take(const SharedSessionEvent& event) {
+std::optional<JsonArray> ReplyGrowth::take(const SharedSessionEvent& event) {
   const std::string_view type = event->type();
   if (!type.starts_with("message_")) return std::nullopt;
   const Reply before = std::exchange(reply_, type == "message_end" ? Reply() : read(event));
@@ -116,7 +116,7 @@ std::optional<Json> ReplyGrowth::take(const SharedSessionEvent& event) {
   JsonArray changes;
   compare(before.json, reply_.json, {}, changes);
   if (reply_.message) compare_blocks(before.message->content, reply_.message->content, changes);
-  return JsonObject{{"type", "message_growth"}, {"changes", std::move(changes)}};
+  return changes;
 }
 
 void ReplyGrowth::compare_blocks(const std::vector<Content>& before, const std::vector<Content>& now,

@@ -11,13 +11,13 @@ namespace corvid {
 /// reply is.
 class ReplyGrowth {
  public:
-  /// Takes the events in the order in which watchers get them. Answers
-  /// {"type":"message_growth","changes":[…]}, or nothing where an event has to be told as it is.
+  /// Takes the events in the order in which watchers get them. Answers the list of changes, or nothing where
+  /// an event has to be told as it is. There may be many a second, so nothing is said around it.
   ///
   /// A change is [place, value] for what stands at a place in the message now, or [place, length, text] for a
   /// text that goes on behind its first `length` UTF-16 units, as browsers count them. So it does no harm to
   /// get one twice.
-  std::optional<Json> take(const SharedSessionEvent& event);
+  std::optional<JsonArray> take(const SharedSessionEvent& event);
 
  private:
   struct Reply {

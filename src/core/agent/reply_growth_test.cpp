@@ -78,7 +78,7 @@ TEST(ReplyGrowth, LeadsFromEachEventToTheNext) {
       // Whoever has come in between gets the last one again.
       for (int times = 0; news && times < 2; ++times) {
         const Json told = parse_json(write_json(*news)).value();
-        for (const Json& change : told.at("changes").get_array()) apply(shown, change.get_array());
+        for (const Json& change : told.get_array()) apply(shown, change.get_array());
       }
       EXPECT_EQ(shown, whole);
     }
@@ -93,8 +93,8 @@ TEST(ReplyGrowth, CostsWhatIsAdded) {
     const auto news = growth.take(std::make_shared<const SessionEvent>(
         AgentEvent(MessageUpdateEvent{{.message = std::make_shared<const AssistantMessage>(reply)}})));
     if (i == 0) continue;
-    EXPECT_EQ(write_json(news.value()), R"({"type":"message_growth","changes":[[["content",0,"text"],)" +
-                                            std::to_string(100'000 + 4 * i) + R"(,"more"]]})");
+    EXPECT_EQ(write_json(news.value()),
+              fmt::format(R"([[["content",0,"text"],{},"more"]])", 100'000 + 4 * i));
   }
 }
 
