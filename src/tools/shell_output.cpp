@@ -100,7 +100,7 @@ void ShellOutput::keep_line(Stream& stream) {
   if (stream.line.empty()) return;
   const std::string line = std::exchange(stream.line, {});
   // The model gets whole lines from the end: behind a very long one, curl's numbers would be all.
-  if (stream.is_bar && !stream.is_kept && repeats_words("", line) &&
+  if (stream.is_bar && !stream.is_kept && line.size() <= longest_bar && repeats_words("", line) &&
       size_.last_line() + line.size() > TruncationLimits().bytes)
     return;
   keep_apart(stream, line);

@@ -48,6 +48,8 @@ TEST_F(ShellOutputTest, WritesOverNothingButBars) {
   for (int i = 0; i < 20; ++i) line += block;
   EXPECT_TRUE(read({"!\r 0", line, "!\r 99\n", "end"}).ends_with("xend"));
   EXPECT_EQ(read({"!\r 0", line, "!\rfailed\n", "end\n"}), "failed");
+  // One that is that long itself is none.
+  EXPECT_TRUE(read({"\r1", std::string(60'000, '1'), "22"}).ends_with("122"));
 }
 
 }  // namespace
