@@ -70,7 +70,7 @@ void ShellOutput::go_back(Stream& stream, std::string_view next) {
     return;
   }
   // Lines that were joined have a blank between them already.
-  if (stream.is_bar || !next.starts_with(' ')) stream.line += '\n';
+  if (!next.starts_with(' ')) stream.line += '\n';
   if (stream.is_kept) keep_line(stream);
   keep_state(stream);
   stream.state = std::exchange(stream.line, {});
