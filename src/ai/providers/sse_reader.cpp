@@ -39,6 +39,10 @@ bool refuses(const http::SseEvent& first) {
          (!member_or_null(json, "error").is_null() && !find_member(json, "choices"));
 }
 
+std::unexpected<Error> aborted() {
+  return fail(ErrorKind::cancelled, "abort error: Request was aborted");
+}
+
 }  // namespace
 
 Error read_refusal(std::string_view sent, Reply& reply) {
@@ -63,8 +67,26 @@ Result<bool> SseReader::begin_again(std::string_view refusal) {
   return true;
 }
 
+// Has the parser take what comes next.
+Result<> SseReader::receive() {
+  if (const auto due = reply_.flush_due(); due && !response_.wait_until(*due)) reply_.flush();
+  const auto bytes = response_.read();
+  if (!bytes && cancel_.cancelled()) return aborted();
+  if (!bytes && bytes.error().kind == ErrorKind::timed_out)
+    return fail(
+        "http error 408: stream idle timeout: no response bytes received; retry the request or increase "
+        "--stream-idle-timeout");
+  if (!bytes) return fail("sse error: error reading sse body: {}", bytes.error().message);
+  constexpr size_t opening_limit = 1 << 20;
+  if (!has_events_ && opening_.size() < opening_limit) opening_ += *bytes;
+  if (bytes->empty())
+    parser_.finish();
+  else
+    parser_.add(*bytes);
+  return {};
+}
+
 Result<std::optional<http::SseEvent>> SseReader::next_event() {
-  const auto aborted = [] { return fail(ErrorKind::cancelled, "abort error: Request was aborted"); };
   while (true) {
     if (cancel_.cancelled()) return aborted();
     if (reply_.endless())
@@ -94,21 +116,7 @@ Result<std::optional<http::SseEvent>> SseReader::next_event() {
     }
     if (parser_.unfinished_size() > event_limit)
       return fail("sse error: an event of the reply is larger than 64 MiB");
-
-    if (const auto due = reply_.flush_due(); due && !response_.wait_until(*due)) reply_.flush();
-    const auto bytes = response_.read();
-    if (!bytes && cancel_.cancelled()) return aborted();
-    if (!bytes && bytes.error().kind == ErrorKind::timed_out)
-      return fail(
-          "http error 408: stream idle timeout: no response bytes received; retry the request or increase "
-          "--stream-idle-timeout");
-    if (!bytes) return fail("sse error: error reading sse body: {}", bytes.error().message);
-    constexpr size_t opening_limit = 1 << 20;
-    if (!has_events_ && opening_.size() < opening_limit) opening_ += *bytes;
-    if (bytes->empty())
-      parser_.finish();
-    else
-      parser_.add(*bytes);
+    TRY(receive());
   }
 }
 

@@ -30,6 +30,7 @@ class SseReader {
 
  private:
   Result<bool> begin_again(std::string_view refusal);
+  Result<> receive();
 
   AdaptableRequest& request_;
   http::ClientResponse response_;
