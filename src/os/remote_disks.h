@@ -18,7 +18,7 @@ class RemoteDisks {
  public:
   RemoteDisks();
 
-  /// Nearly always: then none can be silent.
+  /// Then none can be silent. Desktops often have one that shows what is elsewhere.
   bool none() const { return places_.empty(); }
   /// False when a path leads to one that is silent: it is asked, and gets a few seconds. Once it has been
   /// silent, it gets none until it answers again.

@@ -65,9 +65,7 @@ void add_copilot_headers(http::ClientRequest& request, const Model& model, const
 
 AssistantEventStream start_call(Protocol protocol, const HttpProviderSettings& settings, const Model& model,
                                 const ProviderContext& context, const StreamOptions& options) {
-  const auto write = [write = protocol.write,
-                      settings =
-                          HttpProviderSettings{settings.name, {}, settings.api_key}](const Inquiry& inquiry) {
+  const auto write = [write = protocol.write, settings](const Inquiry& inquiry) {
     return write(settings, inquiry.model, inquiry.context, inquiry.options);
   };
   auto receive = [model, protocol = std::move(protocol),
