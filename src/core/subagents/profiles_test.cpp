@@ -28,7 +28,6 @@ TEST_F(ProfilesTest, ReadsWhatPeopleWrite) {
   struct Case {
     const char *file, *json;
   };
-  const std::string usual = R"("codemode":"off","mcp":"off",)";
   const Case cases[] = {
       {"Just do it.",
        R"("tools":["read","bash","edit","write","grep","find","ls"],"loadSkills":false,"loadExtensions":false)"},
