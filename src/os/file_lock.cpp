@@ -56,7 +56,7 @@ bool take_over_if_stale(const std::string& lock_path) {
 Result<> make_lock(const std::string& lock_path, const std::string& path,
                    std::chrono::steady_clock::time_point deadline, const CancelToken& cancel) {
   const std::string folder = parent_path(lock_path);
-  if (const auto created = create_folders(folder); !created && !exists(folder))
+  if (const auto created = create_folders(folder); !created)
     return fail(created.error().kind, "lock {}: {}", to_utf8(lock_path), created.error().message);
   for (auto pause = 2ms;; pause = std::min(2 * pause, 40ms)) {
     if (::mkdir(system_path(lock_path), 0777) == 0) return {};
