@@ -87,6 +87,20 @@ TEST_F(RealServices, GetNotesInPlaceOfPicturesThatTheyRefuse) {
   EXPECT_THAT(asked, testing::ElementsAre("picture", "note", "note"));
 }
 
+// Without them it would have fitted, but that says nothing of what the model can see.
+TEST_F(RealServices, SeePicturesAgainAfterAPromptThatWasTooLong) {
+  const ModelServer server([&](const RecordedRequest& request) {
+    if (request.body.contains("Long") && request.body.contains("image_url"))
+      return Reply{.status = 400, .steps = {"maximum context length"}};
+    return tell({{Say{"fine"}}}, request);
+  });
+  Model model = model_at(model_api::openai_completions, server.url(""));
+  model.input = {InputModality::text};
+  for (const char* text : {"Long", "Look"})
+    (void)ask(model, {.messages = {new_user_message(text, {{"AA", "image/png"}})}}).final_message();
+  EXPECT_THAT(server.request(server.request_count() - 1)->body, testing::HasSubstr("image_url"));
+}
+
 struct Wanted {
   std::string_view api;
   std::string refusal;

@@ -89,7 +89,7 @@ bool refuses_output_limit(const SendError& refusal) {
 void leave_out_output_limit(Inquiry& inquiry, int64_t) {
   inquiry.options.max_tokens = 0;
 }
-// One protocol insists on a limit. Where the prompt takes more than that, only a shorter one helps.
+// One protocol insists on a limit. Where the prompt takes more than that, only a shorter prompt helps.
 void lower_output_limit(Inquiry& inquiry, int64_t) {
   uint64_t& limit = inquiry.model.max_tokens;
   if (estimate_prompt_tokens(inquiry.context) >= limit) return;
