@@ -5,7 +5,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr size_t small_reply = 4 << 10, large_reply = 32 << 10;
+constexpr size_t small_reply = 4 << 10, large_reply = 12 << 10;
 
 bool is_piece(const AssistantMessageEvent& event) {
   using enum AssistantEventKind;
